@@ -37,7 +37,8 @@ class TestPress : public BVTrafo {
 };
 
 // Any inks in any order, each by a letter: those of CMYK, Orange, Green, Violet, Navy, Brown,
-// Anthracite and a black for Text that is a shade deeper than K. Small letters are light versions.
+// Anthracite, varnish (X) and a black for Text that is a shade deeper than K. Small letters are
+// light versions.
 class TestPressOfInks : public TestPress {
  public:
   explicit TestPressOfInks(const char* letters, double gain = 0.8)
@@ -52,7 +53,7 @@ class TestPressOfInks : public TestPress {
         {'K', {0.02, 0.02, 0.02}}, {'O', {0.47, 0.33, 0.05}},    {'G', {0.09, 0.20, 0.12}},
         {'V', {0.08, 0.05, 0.30}}, {'N', {0.035, 0.03, 0.08}},   {'B', {0.065, 0.05, 0.02}},
         {'A', {0.06, 0.06, 0.06}}, {'T', {0.018, 0.018, 0.018}}, {'c', {0.64, 0.69, 0.90}},
-        {'m', {0.76, 0.64, 0.67}}, {'k', {0.38, 0.38, 0.38}}};
+        {'m', {0.76, 0.64, 0.67}}, {'k', {0.38, 0.38, 0.38}},    {'X', {0.97, 0.97, 0.95}}};
     BVVector xyz = BVColors::GetD50White() * 0.85;
     for (i32 i = 0; i < GetSrcDim(); ++i) {
       const double amount = std::pow(in[i] / 100, gain_);

@@ -133,6 +133,14 @@ BVPressInks FindPressInks(const InverseTask& task) {
   const u32 mode = task.inks ? task.inks->GetFlagByte() : Generation::kNone;
   BVPressInks inks = FindPressInks(task.model.Get(),
                                    task.inks ? task.inks->GetChannelsActive() : BVPressInks::kAll);
+  // Varnish has no colour that anybody could miss.
+  constexpr double kInvisible = 5;
+  const u32 type = task.forward.GetSrcType();
+  const BVVector paper = task.model->Apply(BVColors::GetWhite(type));
+  for (i32 i = 0; i < inks.most.GetDim() && inks.most.GetDim() > 4; ++i) {
+    const BVVector solid = task.model->Apply(BVColors::GetChannelDisplayColor(type, i));
+    if (BVColorDifference().CalcDelta(solid, paper) < kInvisible) inks.most[i] = 0;
+  }
   if (task.forward.GetSrcDim() < 4 || !task.IsSeparated()) return inks;
   if (task.separation && inks.black >= 0) {
     inks.most[inks.black] = std::min(inks.most[inks.black], task.separation->GetMostBlack());

@@ -6,7 +6,7 @@
 #include "device/model/Press_test.h"
 
 // Orange, green and violet are off by any of the ways to say so; white and light inks are not off
-// because separations do not know them.
+// because separations do not know them. Nobody wants varnish in pictures.
 TEST(InverseTask, InksAreOffWhereSomebodySaysSo) {
   using Generation = BVMultiColorGeneration;
   const struct {
@@ -20,6 +20,7 @@ TEST(InverseTask, InksAreOffWhereSomebodySaysSo) {
       {"CMYKOGV", Generation::kProcessInksOnly, 0xFFFF, 100, "100 100 100 100 0 0 0"},
       {"CMYKOGV", Generation::kStraight, 0xFFFF, 80, "100 100 100 80 100 100 100"},
       {"CMYKcm", Generation::kStraight, 0xFFFF, 100, "100 100 100 100 100 100"},
+      {"CMYKX", Generation::kStraight, 0xFFFF, 100, "100 100 100 100 0"},
   };
   for (const auto& given : kCases) {
     TestPressOfInks press(given.letters);
