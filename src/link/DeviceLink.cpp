@@ -892,6 +892,12 @@ BVPtr<BVTrafoList> NewDeviceLinkFromFiles(const BVFileSpec& src, const BVFileSpe
       params.dstInvTrafo = inverse;
     }
   }
+  params.SetChannelsActive(OrderActive(params.dstInks.GetActive(), dstOrder.GetOrNull()));
+  if (params.channelsActive != BVDeviceLinkParams::kAllChannels &&
+      BVColors::IsNColorType(params.GetDstType())) {
+    // A search would count on the others.
+    params.SetMultiColor(BVNew<BVMultiColorGeneration>(BVMultiColorGeneration::kPowerCurves));
+  }
   const BVPtr<BVTrafoList> link = NewDeviceLinkTrafo(params, progress);
   if (srcOrder) {
     const u32 type = params.GetSrcType();

@@ -10,6 +10,7 @@
 #include "device/inverse/AutoSeparation.h"
 #include "device/model/ColorInterpolation.h"
 #include "icc/profile/ICCProfile.h"
+#include "icc/profile/ProfileInks.h"
 
 namespace {
 
@@ -90,9 +91,11 @@ void BVDeviceLinkParams::SetSrcProfile(const BVICCProfile* profile, const BVPtr<
 void BVDeviceLinkParams::SetDstProfile(const BVICCProfile* profile, const BVPtr<BVTrafo>& trafo) {
   SetDstTrafo(trafo);
   SetDstInvTrafo(nullptr);
+  dstInks = BVPressInks();
   if (trafo || !profile) return;
   SetDstTrafo(profile->GetForwardTrafo(GetModelIntent()));
   SetDstInvTrafo(profile->GetInverseTrafo(GetModelIntent()));
+  dstInks = FindPressInks(*profile);
   if (NeedsBlackPoint()) dstBlackPCS = profile->CalcBPCRoundTrip(kIntentRelative, true);
   double mostInk = 0;
   const BVVector black = profile->CalcDeviceBlack(kIntentPerceptual, &mostInk);

@@ -6,6 +6,7 @@
 
 #include "color/cie/ColorDifference.h"
 #include "color/separation/ColorSeparation.h"
+#include "color/separation/PressInks.h"
 #include "device/gamut/MultiColorGeneration.h"
 #include "link/LinkParts.h"
 
@@ -127,6 +128,7 @@ class BVDeviceLinkParams {
   i32 linkQuality = 1;
   i32 gridPoints = 0;  // 0 when not known
   BVPtr<BVTrafo> srcTrafo, dstTrafo, dstInvTrafo, abstractTrafo, mergeTrafo;
+  BVPressInks dstInks;  // as far as a profile tells them
   BVPtr<BVColorSeparationBase> separation;
   BVPtr<BVMultiColorGeneration> multiColor;
   BVPtr<BVLinkParts> parts;  // new ones whenever the destination, or what else they hold, changes

@@ -152,6 +152,14 @@ BVArray<i32> FindVersions(BVTrafo& press, const BVVector& paper, const BVMatrix&
 
 }  // namespace
 
+u32 BVPressInks::GetActive() const {
+  u32 active = kAll;
+  for (i32 i = 0; i < std::min(most.GetDim(), 32); ++i) {
+    if (IsOff(i)) active &= ~(1u << i);
+  }
+  return active;
+}
+
 BVPressInks FindPressInks(const BVVector& paper, const BVMatrix& solids, u32 active,
                           const BVInkColorSpace& given) {
   constexpr double kClearlyLighter = 103;  // L*
@@ -222,4 +230,12 @@ BVPtr<BVChannelOrderTrafo> NewInkOrder(const BVPressInks& inks) {
   SetInkOrder(*order, {places[0], places[1], places[2], places[3]});
   order->TrimOrder();
   return order->GetChannelCount() > 0 ? order : nullptr;
+}
+
+u32 OrderActive(u32 active, const BVChannelOrderTrafo* order) {
+  constexpr i32 kBits = 16;
+  if (!order || active == BVPressInks::kAll) return active;
+  u32 ordered = 0;
+  for (i32 i = 0; i < kBits; ++i) ordered |= (active >> order->MapChannel(i) & 1) << i;
+  return ordered;
 }

@@ -22,6 +22,8 @@ struct BVPressInks {
   bool HasCMY() const { return cyan >= 0 && magenta >= 0 && yellow >= 0; }
   bool HasCMYK() const { return HasCMY() && black >= 0; }
   bool IsOff(i32 channel) const { return channel < most.GetDim() && most.Get(channel) <= 0; }
+  // A bit for each ink that is on; kAll where none is off.
+  u32 GetActive() const;
   bool IsLight(i32 channel) const {
     return channel < versionOf.GetCount() && versionOf.GetAt(channel) >= 0;
   }
@@ -42,3 +44,5 @@ void SetInkOrder(BVChannelOrderTrafo& order, const BVPressInks& inks);
 // From cyan, magenta, yellow and black in front to where a press has them. Null where they stand
 // there already, and for presses that lack more than one of them.
 BVPtr<BVChannelOrderTrafo> NewInkOrder(const BVPressInks& inks);
+// Those bits for channels in that order; null leaves them.
+u32 OrderActive(u32 active, const BVChannelOrderTrafo* order);

@@ -64,20 +64,14 @@ void LeaveOutUnusedInks(BVTNRProfiler& profiler, const LinkEnd& dst) {
     return;
   }
   const BVPressInks inks = FindPressInks(*dst.profile);
+  if (inks.GetActive() == BVPressInks::kAll) return;
   BVArray<i32> used;
   for (i32 i = 0; i < inks.most.GetDim(); ++i) {
     if (!inks.IsOff(i)) used.Add(i);
   }
-  if (used.IsEmpty() || used.GetCount() == inks.most.GetDim()) return;
-  profiler.NoteOption("ChannelsActive", BVString::IntArrayToString(used).TrimChars());
-}
-
-u32 GetOrderedChannels(BVTNRProfiler& profiler, const BVChannelOrderTrafo* order, i32 channels) {
-  const u32 active = profiler.GetChannelsActive();
-  if (!order || active == BVTNRProfiler::kAllChannels) return active;
-  u32 ordered = 0;
-  for (i32 i = 0; i < channels; ++i) ordered |= (active >> order->MapChannel(i) & 1) << i;
-  return ordered;
+  if (!used.IsEmpty()) {
+    profiler.NoteOption("ChannelsActive", BVString::IntArrayToString(used).TrimChars());
+  }
 }
 
 namespace {

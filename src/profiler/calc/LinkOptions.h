@@ -33,8 +33,6 @@ BVPtr<BVChannelOrderTrafo> NewDstOrder(BVTNRProfiler& profiler, const LinkEnd& d
 // Inks that the profile of a press never prints stay out of links that lead there, unless
 // "ChannelsActive" tells otherwise.
 void LeaveOutUnusedInks(BVTNRProfiler& profiler, const LinkEnd& dst);
-// Those of the destination that take part, as bits.
-u32 GetOrderedChannels(BVTNRProfiler& profiler, const BVChannelOrderTrafo* order, i32 channels);
 
 // Let a link between ordered channels begin and end in those of the devices, of that type. Curves
 // at its ends stay there, as tables take them.

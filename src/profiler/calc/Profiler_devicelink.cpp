@@ -190,8 +190,7 @@ void LinkCalculation::ReadRendering() {
   params_.SetDstProfile(dst_.profile.GetOrNull(), dst_.trafo);
   params_.SetAbstractProfile(abstract_.profile.GetOrNull(), abstract_.trafo);
   params_.SetMergeTrafo(NewMergeTrafo());
-  params_.SetChannelsActive(GetOrderedChannels(profiler_, dstOrder_.GetOrNull(),
-                                               BVColors::GetChannelCount(dst_.GetType())));
+  params_.SetChannelsActive(OrderActive(profiler_.GetChannelsActive(), dstOrder_.GetOrNull()));
 
   i32 method = BVColorDifference::GetMethodFromName(profiler_.GetOption("OOGMethod", "-1").CStr());
   if (intent_ == kIntentPerceptual && method < 0 && dst_.profile &&

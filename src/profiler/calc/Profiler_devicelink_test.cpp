@@ -3,8 +3,10 @@
 
 #include "base/core/Error_test.h"
 #include "base/core/Progress.h"
+#include "base/platform/Platform_test.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/ColorDifference.h"
+#include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/model/Press_test.h"
@@ -12,6 +14,7 @@
 #include "device/profile/ICCProfilePrtr.h"
 #include "device/profile/Version4Tables_test.h"
 #include "icc/tag/ICCLutTag.h"
+#include "link/DeviceLink.h"
 #include "link/Profiles_test.h"
 #include "math/trafo/ChannelOrderTrafo.h"
 #include "profiler/calc/PressWithBlackFirst_test.h"
@@ -58,9 +61,8 @@ TEST_F(DeviceLinks, KeepColoursThatCanBePrinted) {
   }
 }
 
-// Whoever made the profile without orange has no orange on the press.
-TEST_F(DeviceLinks, PrintNoInkThatTheProfileNeverPrints) {
-  constexpr i32 kInks = 5, kOrange = 4;
+// That of CMYK with orange, whose tables never print orange.
+BVPtr<BVICCProfile> NewProfileWithoutOrange() {
   TestPressOfInks press("CMYKO");
   const BVPtr<BVICCProfilePrtr> profile = BVNew<BVICCProfilePrtr>();
   profile->GetHeader().pcs = kColorLab;
@@ -68,19 +70,41 @@ TEST_F(DeviceLinks, PrintNoInkThatTheProfileNeverPrints) {
   for (const u32 signature : {FourCC("B2A0"), FourCC("B2A1")}) {
     auto* const table = BVCast<BVICCLutTag>(profile->FindTag(signature));
     u16* const grid = static_cast<u16*>(table->EditTable(BVICCLutTag::kGrid));
-    for (i64 i = 0; i < table->GetShape().GetGridPointCount(); ++i) grid[i * kInks + kOrange] = 0;
+    for (i64 i = 0; i < table->GetShape().GetGridPointCount(); ++i) grid[5 * i + 4] = 0;
   }
-  profiler.SetOptionProfile("DstProfile", profile.Get());
-  SetOptions({{"SrcProfile", "/usr/share/color/icc/ghostscript/srgb.icc"}, {"GridA2B0", "9"}});
+  return profile;
+}
+
+void ExpectNoOrange(BVTrafo& link) {
+  const BVMatrix printed = link.ApplyMatrix(MakeGridPatches(kColorRGB, 9));
+  EXPECT_EQ(printed.GetRow(4).GetMax(), 0);
+  EXPECT_GT(printed.GetRow(0).GetMax(), 90);
+}
+
+TEST_F(DeviceLinks, PrintNoInkThatTheProfileNeverPrints) {
+  const BVPtr<BVICCProfile> press = NewProfileWithoutOrange();
+  profiler.SetOptionProfile("DstProfile", press.Get());
+  SetOptions({{"SrcProfile", kScreenFile.GetPath().CStr()}, {"GridA2B0", "9"}});
   for (const char* type : {"0", "2"}) {
     for (const char* generation : {"0", "4"}) {
+      SCOPED_TRACE(std::string(type) + generation);
       SetOptions({{"DLType", type}, {"MultiColorGeneration", generation}});
       profiler.CalcProfile();
-      const BVMatrix printed =
-          profiler.GetResult().GetForwardTrafo(0)->ApplyMatrix(MakeGridPatches(kColorRGB, 9));
-      EXPECT_EQ(printed.GetRow(kOrange).GetMax(), 0) << type << generation;
-      EXPECT_GT(printed.GetRow(0).GetMax(), 90) << type << generation;
+      ExpectNoOrange(*profiler.GetResult().GetForwardTrafo(0));
     }
+  }
+}
+
+using LinksOfFiles = TestFolder;
+
+TEST_F(LinksOfFiles, PrintNoInkThatTheProfileNeverPrints) {
+  if (!HasProfiles()) GTEST_SKIP() << "the profiles of Debian's packages are missing";
+  const BVFileSpec press((folder + "press.icc").c_str());
+  NewProfileWithoutOrange()->WriteFile(press);
+  for (const u32 type : {kLinkByProfile, kLinkMaxBlack}) {
+    SCOPED_TRACE(type);
+    ExpectNoOrange(
+        *NewDeviceLinkFromFiles(kScreenFile, press, kIntentBlackCompensation, type, nullptr));
   }
 }
 

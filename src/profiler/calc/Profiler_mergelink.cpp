@@ -125,8 +125,7 @@ void BVTNRProfiler::CalcMergeDeviceLinkProfile(BVProgress* progress) {
   params.SetSeparation(separation);
   params.SetMultiColor(inks);
   params.SetModes(GetLinkQuality(*this, gridSize), 0, gridSize);
-  params.SetChannelsActive(
-      GetOrderedChannels(*this, dstOrder.GetOrNull(), BVColors::GetChannelCount(dstType)));
+  params.SetChannelsActive(OrderActive(GetChannelsActive(), dstOrder.GetOrNull()));
   Exceptions exceptions;
   if (IsSameProfile("SrcProfile", "DstProfile")) {
     Log("CalcMergeDeviceLinkProfile() add exceptions for identical source and destination "
