@@ -136,6 +136,8 @@ BVString GetColorName(const BVVector& color) {
     return {};
   }
   const double lightness = jch.Get(0), chroma = jch.Get(1);
+  constexpr double kLighterThanPaper = 103;  // on board, whose brown is not seen
+  if (lightness > kLighterThanPaper) return "White";
   if (chroma < 15) return lightness < 30 ? "Black" : lightness < 70 ? "Gray" : "White";
   const double hue = jch.Get(2) < 0 ? jch.Get(2) + 360 : jch.Get(2);
   if (hue > 315) return "Magenta";

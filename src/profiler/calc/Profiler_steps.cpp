@@ -10,6 +10,7 @@
 #include "chart/model/ColorSet.h"
 #include "color/cie/ICCIntent.h"
 #include "color/cie/XYZTrafoBase.h"
+#include "color/separation/PressInks.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "color/table/LinkGenericTrafo.h"
@@ -205,25 +206,33 @@ BVVector BVTNRProfiler::GetOptionLab(const BVString& key) {
 
 namespace {
 
-// A colour of a channel that no option tells.
-BVVector CalcColorant(BVICCProfile& profile, u32 space, i32 channel, const BVICCProfile* reference,
-                      BVTrafo* trafo) {
+// The device that has a channel which no option tells.
+BVPtr<BVTrafo> FindDevice(BVICCProfile& profile, u32 space, i32 channel,
+                          const BVICCProfile* reference, BVTrafo* trafo) {
   const auto hasChannel = [channel](const BVICCProfile& owner) {
     return channel < BVColors::GetChannelCount(owner.GetColorSpace());
   };
-  BVPtr<BVTrafo> device;
-  if (reference && hasChannel(*reference)) {
-    device = reference->GetForwardTrafo(kIntentRelative);
-  } else if (trafo && channel < trafo->GetSrcDim()) {
-    device = BVPtr<BVTrafo>(trafo, false);
-  } else if (profile.GetDeviceClass() != FourCC("nmcl") && BVColors::IsCIEType(profile.GetPCS()) &&
-             hasChannel(profile)) {
-    device = profile.GetForwardTrafo(kIntentRelative);
-  } else {
-    device = BVNew<BVDefaultColorTrafo>(space, kColorLab);
+  if (reference && hasChannel(*reference)) return reference->GetForwardTrafo(kIntentRelative);
+  if (trafo && channel < trafo->GetSrcDim()) return BVPtr<BVTrafo>(trafo, false);
+  if (profile.GetDeviceClass() != FourCC("nmcl") && BVColors::IsCIEType(profile.GetPCS()) &&
+      hasChannel(profile)) {
+    return profile.GetForwardTrafo(kIntentRelative);
   }
-  const u32 type = device->GetSrcType();
-  return device->Apply(BVColors::GetChannelDisplayColor(type ? type : space, channel));
+  return BVNew<BVDefaultColorTrafo>(space, kColorLab);
+}
+
+// Documents call the inks of CMYK by these names, wherever a press has them. Others are named after
+// their colour, but never like these.
+BVString MakeColorantName(BVTrafo& device, i32 channel, const BVVector& color,
+                          const BVArray<BVString>& taken) {
+  const BVInkColorSpace cmyk = BVInkColorSpace::MakeCMYK();
+  const i32 place = FindPressInks(&device).GetFour().Find(channel);
+  if (place >= 0 && taken.Find(cmyk.GetChannelName(place)) < 0) return cmyk.GetChannelName(place);
+  BVString name = BVColors::GetColorName(color);
+  if (name.IsEmpty()) name = "Channel " + BVString().FromInt(channel + 1);
+  BVArray<BVString> names = taken;
+  for (const BVString& ink : cmyk.GetChannelNames()) names.Add(ink);
+  return BVColors::MakeUniqueName(names, name);
 }
 
 }  // namespace
@@ -267,29 +276,34 @@ void BVTNRProfiler::CalcColorants(BVICCProfile& profile, ColorantSide side,
                   table->GetColor(i, reference->GetPCS()));
     }
   }
+  const auto getFields = [&](i32 channel) {
+    BVArray<BVString> fields = GetOption(getKey(channel)).ReplaceChar(';', ',').SplitAt(',');
+    for (i32 i = 0; i < fields.GetCount(); ++i) fields[i] = fields[i].TrimChars();
+    while (fields.GetCount() < 3) fields.Add(BVString());
+    return fields;
+  };
+  BVArray<BVString> taken = names;
+  for (i32 i = 0; i < count; ++i) taken.Add(getFields(i).GetAt(0));
   bool isComplete = true;
   for (i32 i = 0; i < count; ++i) {
-    const BVString value = GetOption(getKey(i));
-    if (value.IsEmpty() && i < known) continue;
-    const BVArray<BVString> fields = value.ReplaceChar(';', ',').SplitAt(',');
-    const auto getField = [&fields](i32 index) {
-      return index < fields.GetCount() ? fields.GetAt(index).TrimChars() : BVString();
-    };
+    if (GetOption(getKey(i)).IsEmpty() && i < known) continue;
+    const BVArray<BVString> fields = getFields(i);
+    const BVPtr<BVTrafo> device = FindDevice(profile, space, i, reference, trafo.GetOrNull());
     BVVector color;
-    if (!getField(2).IsEmpty()) {
+    if (!fields.GetAt(2).IsEmpty()) {
       Log("CalcCorrectionProfile() overwrite colorant from options");
-      color = BVColors::ParseColor(getField(1).ToSignature(), getField(2));
+      color = BVColors::ParseColor(fields.GetAt(1).ToSignature(), fields.GetAt(2));
     } else {
       Log("CalcCorrectionProfile() calculate colorant by trafo");
-      color = CalcColorant(profile, space, i, reference, trafo.GetOrNull());
+      const u32 type = device->GetSrcType();
+      color = device->Apply(BVColors::GetChannelDisplayColor(type ? type : space, i));
     }
     isComplete = isComplete && color.GetDim() > 0;
     if (!isComplete) break;
-    BVString name = getField(0);
+    BVString name = fields.GetAt(0);
     if (name.IsEmpty()) {
-      name = BVColors::GetColorName(color);
-      if (name.IsEmpty()) name = "Channel " + BVString().FromInt(i + 1);
-      name = BVColors::MakeUniqueName(names, name);
+      name = MakeColorantName(*device, i, color, taken);
+      taken.Add(name);
     }
     setColorant(i, name, color);
   }

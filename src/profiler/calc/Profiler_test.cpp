@@ -11,6 +11,7 @@
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "device/model/Press_test.h"
+#include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileSettings.h"
 #include "icc/tag/ICCColorTags.h"
 
@@ -575,6 +576,25 @@ TEST(Profiler, Colorants) {
   BVVector orange(6, press->GetSrcType());
   orange[4] = 100;
   EXPECT_LT(MaxDistance(tag->GetColor(4, kColorLab), press->Apply(orange)), 0.01);
+}
+
+// Black text of documents goes to the ink of that name.
+TEST(Profiler, TheInksOfCMYKHaveTheNamesThatDocumentsCallThem) {
+  const struct {
+    const char *letters, *names;
+  } kPresses[] = {{"ACMYK", "Black-2 Cyan Magenta Yellow Black"},
+                  {"CMYKT", "Cyan Magenta Yellow Black Black-2"},
+                  {"NK", "Blue Black"}};
+  for (const auto& [letters, names] : kPresses) {
+    const BVPtr<BVTrafo> press = BVNew<TestPressOfInks>(letters);
+    BVICCProfile profile;
+    profile.GetHeader().deviceClass = FourCC("prtr");
+    profile.GetHeader().pcs = kColorLab;
+    profile.GetHeader().colorSpace = press->GetSrcType();
+    BVTNRProfiler().CalcColorants(profile, BVTNRProfiler::kSrcColorants, press);
+    const BVInkColorSpace inks = GetProfileInkNames(profile, false);
+    EXPECT_STREQ(BVString::Join(inks.GetChannelNames(), " ").CStr(), names);
+  }
 }
 
 }  // namespace
