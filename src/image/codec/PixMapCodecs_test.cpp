@@ -1062,6 +1062,12 @@ TEST_F(PixMapCodecs, HeadsOfJPEG2000ClaimNoMoreThanTheirData) {
     Put("x.j2k", file);
     EXPECT_ERROR(BVError::OutOfRange, Read(GetFile("x.j2k")));
   }
+  // Each ink would be mixed with all others.
+  std::string inks =
+      places.substr(0, 4) + "\1\x55" + places.substr(6, 34) + std::string("\0\x65", 2);
+  for (i32 i = 0; i < 101; ++i) inks += "\7\1\1";
+  Put("x.j2k", inks + places.substr(45));
+  EXPECT_ERROR(BVError::WrongDataType, BVPixMapJpeg2000().Open(GetFile("x.j2k")));
 }
 
 // Entries and directories may lead to the same text, and strips to the same samples.

@@ -10,6 +10,8 @@
 
 namespace {
 
+constexpr u32 kMaxChannels = 100;  // as in TIFF: each ink is mixed with all others
+
 bool IsKnown(u32 colorType) {
   return colorType == kColorGray || colorType == kColorRGB || colorType == kColorCMYK;
 }
@@ -118,6 +120,10 @@ void BVPixMapJpeg2000::Load(BVStream* stream, bool withPixels, BVProgress* progr
   SetResolutionY(info.resolutionY);
   if (info.width > INT32_MAX || info.height > INT32_MAX) {
     BVRaise(BVError::FormatErr, "BVPixMapJpeg2000", __LINE__, "Bad size of a JPEG 2000 image");
+  }
+  if (info.components > kMaxChannels) {
+    BVRaise(BVError::WrongDataType, "BVPixMapJpeg2000", __LINE__,
+            BVString::Format("A picture of %u inks", info.components).CStr());
   }
   const u32 colorType = ChooseColorType(info);
   const i32 colors = BVColors::GetChannelCount(colorType);
