@@ -137,18 +137,39 @@ void RunGhostscript(const BVArray<BVString>& command, const BVFileSpec& folder) 
   if (code) Fail(BVString::Format("Ghostscript ends with %u: ", code) + text.TrimChars());
 }
 
-void JoinPlates(const std::vector<std::pair<BVString, BVFileSpec>>& plates, double resolution,
-                const BVFileSpec& file) {
-  std::vector<BVPtr<BVPixMapTiff>> sources;
+using Plates = std::vector<std::pair<BVString, BVFileSpec>>;
+
+// Plates that a page lacks have no file then.
+Plates ArrangePlates(const Plates& plates, const std::vector<BVArray<BVString>>& spaces) {
+  Plates best;
+  for (const BVArray<BVString>& inks : spaces) {
+    if (!best.empty() && static_cast<size_t>(inks.GetCount()) >= best.size()) continue;
+    Plates arranged;
+    for (const BVString& ink : inks) arranged.emplace_back(ink, BVFileSpec());
+    const bool holdsAll = std::all_of(plates.begin(), plates.end(), [&](const auto& plate) {
+      const i32 place = inks.Find(plate.first);
+      if (place >= 0) arranged[static_cast<size_t>(place)].second = plate.second;
+      return place >= 0;
+    });
+    if (holdsAll) best = arranged;
+  }
+  return best.empty() ? plates : best;
+}
+
+void JoinPlates(const Plates& plates, double resolution, const BVFileSpec& file) {
+  std::vector<BVPtr<BVPixMapTiff>> sources;  // null for a blank plate
   BVInkColorSpace inks;
   for (const auto& [ink, plate] : plates) {
-    const BVPtr<BVPixMapTiff> source = BVNew<BVPixMapTiff>();
-    source->OpenForStreaming(plate);
-    if (!source->codec.isStreamed) source->ReadStreamRest();
-    sources.push_back(source);
     inks.AddChannel(ink);
+    sources.emplace_back();
+    if (!plate.HasName()) continue;
+    sources.back() = BVNew<BVPixMapTiff>();
+    sources.back()->OpenForStreaming(plate);
+    if (!sources.back()->codec.isStreamed) sources.back()->ReadStreamRest();
   }
-  const i32 width = sources[0]->GetWidth(), height = sources[0]->GetHeight();
+  const BVPixMapTiff& first =
+      **std::find_if(sources.begin(), sources.end(), [](const auto& source) { return !!source; });
+  const i32 width = first.GetWidth(), height = first.GetHeight();
   BVPixMapTiff joined;
   joined.SetFileSpec(file);
   joined.SetKeepExtraChannels(true);
@@ -161,6 +182,7 @@ void JoinPlates(const std::vector<std::pair<BVString, BVFileSpec>>& plates, doub
   std::vector<u8> row(static_cast<size_t>(width) * count);
   for (i32 y = 0; y < height; ++y) {
     for (size_t ink = 0; ink < count; ++ink) {
+      if (!sources[ink]) continue;
       const u8* from = sources[ink]->GetRow(y);
       for (u8* to = row.data() + ink; to < row.data() + row.size(); to += count) *to = *from++;
     }
@@ -185,7 +207,7 @@ void DrawInOneRun(const PageDrawing& drawing, const BVArray<i32>& pages, const B
         const auto known = drawing.longInks.find(ink.CStr());
         if (known != drawing.longInks.end()) ink = known->second;
       }
-      JoinPlates(plates, drawing.resolution, images[i]);
+      JoinPlates(ArrangePlates(plates, drawing.inkSpaces), drawing.resolution, images[i]);
     }
   }
 }

@@ -22,6 +22,9 @@ struct PageDrawing {
   u32 profileType = 0;
   std::map<std::string, BVString>
       longInks;  // by the names that they have in the document meanwhile
+  // The inks of spaces that the document has. Where one holds all of a page, the image has its
+  // channels, and can take that space.
+  std::vector<BVArray<BVString>> inkSpaces;
 };
 
 struct PageRun {

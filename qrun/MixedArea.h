@@ -11,32 +11,45 @@
 
 class MixedArea {
  public:
+  // Pixels of the images; rows count from the top.
+  struct Box {
+    i32 left = 0, top = 0, right = 0, bottom = 0;
+
+    i32 GetWidth() const { return right - left; }
+    i32 GetHeight() const { return bottom - top; }
+    i64 GetSize() const { return i64{GetWidth()} * GetHeight(); }
+    bool IsEmpty() const { return right <= left; }
+  };
+
+  MixedArea() = default;  // an empty one
   MixedArea(const BVFileSpec& all, const BVFileSpec& opaque);
 
-  // Its place on the page, whose left and upper edge are those of the images. Not set where nothing
-  // is mixed. The box may reach out of the page.
-  PDFRect FindBox(double left, double top, double pixel) const;
+  // Around the whole area; empty where nothing is mixed. Boxes may reach out of the page.
+  const Box& GetBox() const { return box_; }
+  // Boxes that hold the area and little else. They lie over each other where they meet, so that no
+  // viewer shows a seam. None has more pixels than that.
+  std::vector<Box> FindParts(i64 mostPixels) const;
 
-  // These take an image of that box, of any resolution.
+  // These take an image of such a box, of any resolution.
   // A bit for each pixel outside of the area.
-  BVPtr<BVBuffer> MakeStencil(const BVFileSpec& image) const;
+  BVPtr<BVBuffer> MakeStencil(const Box& box, const BVFileSpec& image) const;
   // Leaves white far from the area, which takes no room. What is near stays: whoever draws the
   // image smaller mixes that in.
-  void BlankOthers(const BVFileSpec& image) const;
+  void BlankOthers(const Box& box, const BVFileSpec& image) const;
 
  private:
   using Pixels = std::vector<u8>;  // 1 for those that are chosen
 
-  bool IsEmpty() const { return right_ <= left_; }
-  i32 GetWidth() const { return right_ - left_; }
-  i32 GetHeight() const { return bottom_ - top_; }
   Pixels Grow(const Pixels& pixels, i32 distance) const;
   Pixels Shrink(Pixels pixels, i32 distance) const;
-  void Enclose(const Pixels& pixels);
-  Pixels Cut(const Pixels& pixels) const;
-  const u8* GetRow(const Pixels& pixels, i32 row, i32 height) const;
+  void CutToBox(const Pixels& area, const Pixels& near);
+  bool HasCell(i32 x, i32 y) const;
+  Box Enclose(const Box& within) const;
+  void Split(const Box& box, i64 mostPixels, std::vector<Box>& parts) const;
+  const u8* GetRow(const Pixels& pixels, const Box& box, i32 row, i32 height) const;
 
-  i32 width_ = 0, height_ = 0;
-  i32 left_ = 0, top_ = 0, right_ = 0, bottom_ = 0;  // the box; rows count from the top
-  Pixels area_, near_;                               // of the box
+  i32 width_ = 0, height_ = 0;  // of the images
+  Box box_;
+  Pixels area_, near_;       // of the box
+  std::vector<bool> cells_;  // of the page, where the area lies
 };

@@ -31,6 +31,7 @@ class SpecialObjects : public ObjEnum {
     const PDFObj subtype = type == PDFObj::kStream ? own.DictGet("Subtype"_pdf) : PDFObj();
     const bool isForm = subtype.IsName("Form"_pdf);
     if (subtype.IsName("Image"_pdf)) images.Add(own);
+    if (type == PDFObj::kStream && own.DictGet("PatternType"_pdf).IsIntValue(1)) tiles.Add(own);
     const bool isAnnotation = type == PDFObj::kDict && !own.DictGet("Rect"_pdf).IsNull();
     if ((isForm || isAnnotation) && !own.DictGet("OC"_pdf).IsNull()) layered.Add(own);
     if (type == PDFObj::kDict && own.DictGet("VE"_pdf).GetType() == PDFObj::kArray) {
@@ -60,7 +61,7 @@ class SpecialObjects : public ObjEnum {
   BVArray<PDFObj> layered;      // forms and annotations that name their layer
   BVArray<PDFObj> memberships;  // of layers that an expression combines
   BVArray<PDFObj> shortNames;   // resources that name colour spaces like those of inline images
-  BVArray<PDFObj> images;
+  BVArray<PDFObj> images, tiles;
 
  private:
   void AddGroup(const PDFObj& form) {
@@ -129,6 +130,13 @@ Source::Source(const Request& request, bool keepsAnnotations)
     isChanged = true;
   }
   isChanged |= HideLayers();
+  // By itself it puts all tiles on whole pixels: a page full of them differs at each resolution.
+  const PDFAtom tilingType = document_->InternName("TilingType");
+  for (const PDFObj& tile : special_->tiles) {
+    constexpr i32 kNoDistortion = 2;
+    tile.DictSet(tilingType, kNoDistortion);
+    isChanged = true;
+  }
   isChanged |= KeepInheritedColors(special_->GetGroups());
   isChanged |= NameInitialColors(*document_, GetPages());
   isChanged |= WidenLabRange(*document_, special_->images);
@@ -151,13 +159,20 @@ BVFileSpec Source::Save() {
   return file;
 }
 
-BVFileSpec Source::SaveParts(const std::map<i32, PDFRect>& boxes) {
-  for (const auto& [page, box] : boxes) {
+BVFileSpec Source::SaveParts(const std::vector<PagePart>& parts) {
+  const PDFObj tree = document_->GetRoot().DictGet("Pages"_pdf), pages = PDFObj::NewArray();
+  for (const auto& [number, box] : parts) {
+    const PDFObj page = document_->AddObject(GetPages().GetAt(number - 1).Resolve().Clone());
     const BVVector corners(4, 0, box.GetLeft(), box.GetBottom(), box.GetRight(), box.GetTop());
     for (const PDFAtom key : {"MediaBox"_pdf, "CropBox"_pdf}) {
-      GetPages().GetAt(page - 1).DictSet(key, VectorToPDFArray(*document_, corners));
+      page.DictSet(key, VectorToPDFArray(*document_, corners));
     }
+    page.DictSet("Parent"_pdf, tree);
+    pages.ArrayAppend(page);
   }
+  tree.DictSet("Kids"_pdf, pages);
+  tree.DictSet("Count"_pdf, pages.ArraySize());
+  document_->RemoveUnusedObjects(true);
   return Save();
 }
 

@@ -3,8 +3,8 @@
 // drawn.
 #pragma once
 
-#include <map>
 #include <memory>
+#include <vector>
 
 #include "base/io/File.h"
 #include "pdf/document/Info.h"
@@ -13,6 +13,11 @@
 #include "qrun/Request.h"
 
 class SpecialObjects;
+
+struct PagePart {
+  i32 page;  // from 1 on
+  PDFRect box;
+};
 
 class Source {
  public:
@@ -23,8 +28,9 @@ class Source {
   // Colours are drawn as on the press or screen that the document is for, which the caller may know
   // better than the document.
   void UseOutputIntent(const Request& request);
-  // The same document where pages show nothing but their box.
-  BVFileSpec SaveParts(const std::map<i32, PDFRect>& boxes);
+  // A document that has nothing but these parts, each as a page. This object can draw no others
+  // then.
+  BVFileSpec SaveParts(const std::vector<PagePart>& parts);
 
   PageDrawing drawing;
 

@@ -1393,6 +1393,27 @@ TEST_F(Pages, LoseTransparencyAlone) {
   EXPECT_NE(Text("out.pdf").find("/DeviceN"), std::string::npos);
 }
 
+// Ghostscript would put each tile on a whole pixel, so that a field of them ends elsewhere at each
+// resolution.
+TEST_F(Pages, ShowTilesWhereTheyLie) {
+  Put("tiles.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 9]/Contents 4 0 R/Resources<</Pattern"
+               "<</Bars 5 0 R>>>>>>",
+               MakeStreamObject("", "/Pattern cs /Bars scn 0 0 600 9 re f"),
+               MakeStreamObject("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 5.4 9]/XStep 5.4"
+                                "/YStep 9/Resources<<>>",
+                                "0 0 2.7 9 re f")}));
+  RunQRun({"--RasterResolution=72", "--ColorSpace=GRAY", "--saveasimage",
+           (folder + "tiles.pdf").c_str(), (folder + "tiles.tif").c_str()},
+          600, nullptr);
+  BVPixMapTiff image;
+  image.Read(BVFileSpec((folder + "tiles.tif").c_str()));
+  const u8* const row = image.GetRow(4);
+  EXPECT_NE(row[557], row[560]);
+  EXPECT_EQ(row[557], row[1]);
+}
+
 TEST_F(Pages, ShareThePictureOfWhatAllOfThemMix) {
   const std::string page = "<</Type/Page/Parent 2 0 R/Resources 5 0 R/Contents ";
   const auto paint = [](const char* text) {

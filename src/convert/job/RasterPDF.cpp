@@ -298,6 +298,11 @@ PDFObj RasterPDF::GetColorSpace(const BVInkColorSpace& inks) {
   for (i32 i = 0; i < inkSpaces_.GetCount(); ++i) {
     if (inkSpaces_[i].IsEqual(inks)) return colorSpaces_[i];
   }
+  for (const PDFObj& space : info_.GetColorSpaces()) {
+    if (!HasPDFNamedInks(space)) continue;
+    const BVArray<BVString> names = GetPDFInkNames(space), wanted = inks.GetChannelNames();
+    if (std::equal(names.begin(), names.end(), wanted.begin(), wanted.end())) return space;
+  }
   u32 type = 0;
   BVArray<BVVector> alternates, colors;
   for (i32 i = 0; i < inks.GetChannelCount(); ++i) {

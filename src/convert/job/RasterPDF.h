@@ -24,6 +24,8 @@ class RasterPDF {
   explicit RasterPDF(const BVFileSpec& source, const BVProfileSpec& press = BVProfileSpec());
 
   const BVArray<PDFObj>& GetPages() const { return info_.GetPages(); }
+  // Images with all inks of one of these, in that order, take that space.
+  const BVArray<PDFObj>& GetColorSpaces() const { return info_.GetColorSpaces(); }
   // The image covers the media box of the page, which is turned as before. `page` counts from 0.
   void ReplacePage(i32 page, const BVFileSpec& image);
 

@@ -1,0 +1,13 @@
+// In which colours a page paints, so that a picture of it can be drawn in them. What soft masks
+// paint, and in which space transparent objects are mixed, does not count.
+#pragma once
+
+#include "pdf/object/Doc.h"
+
+struct PDFPageColors {
+  bool hasRGB = false, hasCMYK = false, hasLab = false;
+  bool hasNamedInks = false;  // some of these have plates of their own
+  PDFObj rgbSpace;            // the first one that is ICC-based
+};
+
+PDFPageColors FindPDFPageColors(const PDFObj& page);
