@@ -17,6 +17,7 @@
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapTiff.h"
 #include "image/PixMapTools.h"
+#include "pdf/document/Marks.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/object/Doc_test.h"
 #include "TintoraProfiler.h"
@@ -848,6 +849,44 @@ TEST_F(Pages, ShowMeasuredColorsOnAScreen) {
   for (const char* document : {"default_cmyk.icc", "five.icc"}) {
     ChooseDevices("2", document, "srgb.icc");
     ExpectSameWhenFlat({20, 60}, 4, document);
+  }
+}
+
+// Pictures have no tags, and pages that stay keep theirs.
+TEST_F(Pages, LoseTheMarksOfTagsAsPictures) {
+  const std::string profile = Text("resources/Profiles/default_cmyk.icc");
+  const struct { const char *state, *conformance; } cases[] = {{"/Half gs", "B"}, {"", "A"}};
+  for (const auto& [state, conformance] : cases) {
+    Put("in.pdf",
+        MakePDF(
+            {"<</Type/Catalog/Pages 2 0 R/Metadata 5 0 R/OutputIntents[<</S/GTS_PDFA1"
+             "/DestOutputProfile 6 0 R>>]/MarkInfo<</Marked true>>/StructTreeRoot 7 0 R>>",
+             "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+             "<</Type/Page/Parent 2 0 R/Contents 4 0 R/StructParents 0"
+             "/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
+             MakeStreamObject("", std::string(state) + "/P <</MCID 0>> BDC 1 0 0 0 k "
+                                                       "0 0 60 60 re f EMC"),
+             MakeStreamObject("/Type/Metadata/Subtype/XML",
+                              "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'>"
+                              "<rdf:Description xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' "
+                              "xmlns:pdfuaid='http://www.aiim.org/pdfua/ns/id/' pdfaid:part='2' "
+                              "pdfaid:conformance='A' pdfuaid:part='1'/></rdf:RDF>"),
+             MakeStreamObject("/N 4", profile),
+             "<</Type/StructTreeRoot/K 8 0 R/ParentTree<</Nums[0[8 0 R]]>>>>",
+             "<</Type/StructElem/S/P/P 7 0 R/Pg 3 0 R/K 0>>"}));
+    Set("TR_Reduce", "1");
+    Set("TR_Rasterize", "1");
+    Set("TR_RasterResolution", "72");
+    ASSERT_EQ(Convert("out.pdf"), "");
+    const std::string report = Text("report.txt");
+    const bool isLost = *conformance == 'B';
+    EXPECT_EQ(report.find("PDF/A-2a -> PDF/A-2b") != std::string::npos, isLost) << report;
+    EXPECT_EQ(report.find("PDF/UA-1 -> none") != std::string::npos, isLost);
+    const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+    document->Open(BVNew<BVFile>(BVFileSpec((folder + "out.pdf").c_str()), BVFile::kRead));
+    const PDFMarks marks = GetPDFMarks(*document);
+    EXPECT_EQ(marks.a, isLost ? "PDF/A-2b" : "PDF/A-2a");
+    EXPECT_EQ(marks.ua, isLost ? "" : "PDF/UA-1");
   }
 }
 

@@ -28,6 +28,7 @@ void ConvertPDF(ProcessingInfo& info, const BVFileSpec& output, const Conversion
   processor.SetPixMapProcessor(imageProcessor);
   processor.SetInkAmountCalculators(before, after);
   processor.SetKeepsEncryption(isResult);
+  processor.isLast = info.nesting == Nesting::kNone;
 
   // What is read tells how far the work is, and small documents are read at once.
   BVSubProgress reading(progress, 0, 0.95);

@@ -14,6 +14,7 @@
 #include "image/codec/PixMapTiff.h"
 #include "pdf/document/HiddenPages.h"
 #include "pdf/document/Info.h"
+#include "pdf/document/Marks.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/document/PageForms.h"
 #include "pdf/document/PageRange.h"
@@ -203,6 +204,16 @@ void TransparencyReduction::ShowPages() {
   SetCurrentFile(shown);
 }
 
+// Pages that became pictures have lost their tags, and the document what it says of them.
+void TransparencyReduction::ReportMarks(const BVFileSpec& before) const {
+  if (!job_.report) return;
+  const PDFMarks old = GetPDFMarks(*Open(before)),
+                 marks = GetPDFMarks(*Open(info_.currentFiles.GetAt(0)));
+  for (const BVString& line : DescribePDFMarkChanges(old, marks)) {
+    job_.report->AddToList("ConversionInfo", line);
+  }
+}
+
 // What the summary of the conversion would say, as the document is now.
 void TransparencyReduction::ReportResult() const {
   if (!job_.report || info_.nesting != Nesting::kNone) return;
@@ -254,12 +265,14 @@ void TransparencyReduction::Flatten(bool losesOverprint, const BVProfileSpec& pr
   for (const char* argument : {"--KfpProfile=BVTR1.kfpx", "--Decalibrate=0", "--reduce"}) {
     arguments.Add(argument);
   }
-  arguments.Add(info_.currentFiles.GetAt(0).GetSystemPath());
+  const BVFileSpec before = info_.currentFiles.GetAt(0);
+  arguments.Add(before.GetSystemPath());
   arguments.Add(reduced.GetSystemPath());
   info_.tempFiles.Add(reduced);
   RunProgram(arguments, {"Exception:", "Error:", "PDF ENGINE ERROR:"});
   CheckWritten(reduced);
   info_.currentFiles = {reduced};
+  ReportMarks(before);
 }
 
 BVString TransparencyReduction::ChooseColorSpace(const PDFInfo& converted) const {
@@ -337,7 +350,8 @@ PDFPageRange TransparencyReduction::GetRange() const {
 void TransparencyReduction::MakePDF(const BVArray<BVFileSpec>& images, const BVFileSpec& image) {
   BVFileSpec file = image;
   file.SetFileKind(BVFileSpec::kPDF);
-  RasterPDF document(info_.currentFiles.GetAt(0), info_.resultProfile);
+  const BVFileSpec before = info_.currentFiles.GetAt(0);
+  RasterPDF document(before, info_.resultProfile);
   const i32 count = document.GetPages().GetCount();
   const PDFPageRange range = GetRange();
   for (i32 i = 0; i < count; ++i) {
@@ -346,4 +360,5 @@ void TransparencyReduction::MakePDF(const BVArray<BVFileSpec>& images, const BVF
   document.SaveTo(file);
   AddNote("Rasterized (" + file.GetName() + ").");
   SetCurrentFile(file);
+  ReportMarks(before);
 }

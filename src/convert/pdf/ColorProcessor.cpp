@@ -239,7 +239,7 @@ void PDFColorProcessor::FinishDocument() {
   layers_.WriteProperties();
   embeddedProfiles_->SetOutputIntent();
   PDFBasicProcessor::FinishDocument();
-  embeddedProfiles_->KeepTrueMarks();
+  if (isLast) embeddedProfiles_->KeepTrueMarks();
 }
 
 // PDF/X-5n knows no NChannel spaces.

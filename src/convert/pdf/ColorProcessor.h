@@ -58,6 +58,8 @@ class PDFColorProcessor : public PDFBasicProcessor {
   void SetSettings(const ConversionSettings& jobSettings);
   void SetOptions(const BVDataBase& options) override { SetSettings(ConversionSettings(options)); }
   ConversionSettings settings;
+  bool isLast =
+      true;  // else another conversion follows, which decides what marks the document keeps
 
   void Process(BVStream* input, BVStream* output, BVProgress* progress) override;
 

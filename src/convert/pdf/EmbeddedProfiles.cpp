@@ -254,7 +254,8 @@ void PDFEmbeddedProfiles::KeepTrueMarks() {
   PDFDoc& doc = *processor_.GetDoc();
   const PDFMarks before = GetPDFMarks(doc);
   if (before == PDFMarks()) return;
-  const PDFPaintUse use = FindPDFPaintUse(doc);
+  PDFPaintUse use = FindPDFPaintUse(doc);
+  if (processor_.settings.TR_Preprocessing) use.transparency = false;  // it is flattened next
   const bool isKept = processor_.settings.OutputIntent == kOutputIntentKept;
   if (isKept && !before.a.IsEmpty() && !FitsPDFA(doc, use)) RenewPDFAIntent(use);
   const bool isTold =
@@ -262,12 +263,8 @@ void PDFEmbeddedProfiles::KeepTrueMarks() {
   if (!isTold) SetPDFXMark(doc, BVString());
   RemoveFalsePDFMarks(doc, use);
   const PDFMarks after = GetPDFMarks(doc);
-  const auto report = [this](const char* name, const BVString& old, const BVString& mark) {
-    if (old == mark) return;
-    processor_.AddConversionInfo(name + old + " -> " + (mark.IsEmpty() ? "none" : mark));
-  };
-  report("PDFXVersion: ", before.x, after.x);
-  report("PDFAVersion: ", before.a, after.a);
-  report("PDFVTVersion: ", before.vt, after.vt);
+  for (const BVString& line : DescribePDFMarkChanges(before, after)) {
+    processor_.AddConversionInfo(line);
+  }
   if (!(before == after)) doc.StoreMetadata();
 }
