@@ -241,7 +241,8 @@ struct BVKeyFamily : BVKeyName {
   X(bool, TR_ReduceAlways, false, "also where there is none")                                      \
   X(bool, TR_PreserveOverprinting, false, "overprint alone is no reason to do so")                 \
   X(bool, TR_PreserveOverprintEffects, true, "objects that overprint each other are joined")       \
-  X(bool, TR_Preprocess, true, "the document is prepared first")                                   \
+  X(bool, TR_Preprocess, true,                                                                     \
+    "the keys below for groups count; what has nothing to flatten once it is converted stays so")  \
   X(i32, TR_Timeout, 0, "seconds that `qrun` may take; 0 for half an hour")                        \
   X(const char*, TR_Optimization, "None", "an option of `qrun`")                                   \
   X(const char*, TR_Compression, "ZIP", "an option of `qrun`")                                     \
@@ -253,15 +254,14 @@ struct BVKeyFamily : BVKeyName {
   X(bool, TR_RasterSmooth, false, "their edges are smooth")                                        \
   X(const char*, TR_ColorSpace, "",                                                                \
     "their colours: `RGB`, `GRAY`, or with `CMYK` all inks, spot colours among them")              \
-  X(const char*, TR_PageTransparencyCS, "", "`PageTransparencyCS` while that is prepared")         \
+  X(const char*, TR_PageTransparencyCS, "",                                                        \
+    "`PageTransparencyCS` of documents that are flattened")                                        \
   X(bool, TR_OverwritePageTransparencyCS, false, "the same for `OverwritePageTransparencyCS`")     \
   X(bool, TR_SetPageTransparencyCSToDocumentCS, false,                                             \
-    "pages are mixed in the document's colours")                                                   \
+    "pages are mixed in the colours of the result")                                                \
   X(bool, TR_SetPageGroupIsolated, false, "the same for `SetPageGroupIsolated`")                   \
   X(bool, TR_AddDeviceBackground, false, "the same for `AddDeviceBackground`")                     \
-  X(bool, TR_AddDummyTransparency, false, "each page gets a transparent object")                   \
-  X(bool, DontSetTransparencyCSToOutputIntent, false,                                              \
-    "groups in the document's colours keep their colour space meanwhile")
+  X(bool, TR_AddDummyTransparency, false, "each page gets a transparent object")
 
 #define BV_IMAGE_KEYS(X)                                                                  \
   X(bool, RescaleActive, false, "images of more than `RescaleMinDPI` become smaller")     \
@@ -336,7 +336,8 @@ struct BVKeyFamily : BVKeyName {
   X(ReportWarning, "ReportWarning_", "NAME",                                                  \
     "a warning 0: is quiet, 1: is reported, 2: ends the "                                     \
     "job with error 76")                                                                      \
-  X(PreprocessingOption, "TR_PreprocessingOption.", "KEY", "a key for the preparation alone") \
+  X(PreprocessingOption, "TR_PreprocessingOption.", "KEY",                                    \
+    "a key for documents that are flattened")                                                 \
   X(ReductionOption, "TR_", "NAME", "further options of `qrun`")
 
 // What jobs tell their own steps, and what older programs stored.
@@ -345,7 +346,7 @@ struct BVKeyFamily : BVKeyName {
   X(bool, SkipPrepareSpotColors, false, "rules for spot colours are made when they are needed") \
   X(bool, PreservePageStream, false, "what pages draw was not converted, for other programs")   \
   X(bool, SpotColorTrafoReportMode, false, "spot colours are converted for a report alone")     \
-  X(bool, TR_Preprocessing, false, "the document is prepared for `TR_Reduce`")                  \
+  X(bool, TR_Preprocessing, false, "the document is flattened next")                            \
   X(const char*, ApplicationVersion, "", "of the program that converts")                        \
   X(const char*, JobName, "", "the name of the file")                                           \
   X(const char*, PreferedSpotColorsLib, "", "the one library that older programs know")         \
@@ -353,6 +354,7 @@ struct BVKeyFamily : BVKeyName {
   X(const char*, CMYKConversion, "", "`DocumentConversion` of version 1")                       \
   X(const char*, ICCBasedCMYKMode, "", "`ModeCMYKImage` of version 1")                          \
   X(const char*, CMYKDLProfile, "", "`DLProfile` of version 1")                                 \
+  X(bool, DontSetTransparencyCSToOutputIntent, false, "groups are all converted now")           \
   X(bool, ReportStatistic, false, "for statistics, which other programs make")                  \
   X(bool, ReportChart, false, "the same")                                                       \
   X(bool, SeparateFiles, false, "the same")

@@ -135,9 +135,8 @@ ImageTrafo NewInkTrafo(u32 use, const BVInkColorSpace& inks, const BVPtr<BVICCPr
 ImageTrafo NewConversionTrafo(u32 use, u32 colorType, const BVInkColorSpace& inks,
                               const BVPtr<BVICCProfile>& embedded,
                               const ConversionSettings& settings, BVICCColorMatcher& matcher,
-                              BVReport* report, BVProgress* progress, i32 intent) {
+                              BVReport* report, BVProgress* progress) {
   BVColorSpaceRequest request = MakeRequest(use, colorType, matcher, report, progress);
-  request.intent = intent;
   const bool hasNamedInks = BVColors::IsNColorType(colorType);
   if (!hasNamedInks) request.embedded = embedded;
   const BVPtr<BVTrafo> trafo = hasNamedInks ? matcher.GetInkColorSpaceTrafo(inks, request)

@@ -12,12 +12,11 @@ struct ImageTrafo {
 };
 
 // `use` is a BVColorUse. The inks name the channels of n colours; they are empty for other types.
-// The profile that the image brings may be null. Only pages of documents ask for an intent.
+// The profile that the image brings may be null.
 ImageTrafo NewConversionTrafo(u32 use, u32 colorType, const BVInkColorSpace& inks,
                               const BVPtr<BVICCProfile>& embedded,
                               const ConversionSettings& settings, BVICCColorMatcher& matcher,
-                              BVReport* report, BVProgress* progress,
-                              i32 intent = BVColorSpaceRequest::kNoIntent);
+                              BVReport* report, BVProgress* progress);
 
 // Whether colours come out as they went in, to the last digit. That is the answer for colours that
 // are right already.

@@ -202,13 +202,15 @@ BVArray<i32> ProcessingInfo::FindPagesThatHide() {
   BVArray<i32> found;
   const bool mayHide = losesOverprint || mixedSpots.GetChannelCount();
   if (mayHide && GetPDFInfo().HasOverprint()) {
-    const BVArray<PDFPagePaint> pages = LookAtPDFPages(GetPDFInfo().GetPages());
+    const BVArray<PDFObj>& pages = GetPDFInfo().GetPages();
     for (i32 i = 0; i < pages.GetCount(); ++i) {
-      BVInkColorSpace spots = pages[i].spotsOverOthers;
+      if (pages[i].GetType() != PDFObj::kDict) continue;
+      const PDFPagePaint paint = LookAtPDFPagePaint(pages[i]);
+      BVInkColorSpace spots = paint.spotsOverOthers;
       const i32 count = spots.GetChannelCount();
       spots.RemoveChannels(mixedSpots);
       const bool mixesAny = spots.GetChannelCount() < count;
-      if (mixesAny || (losesOverprint && pages[i].printsOverOthers)) found.Add(i + 1);
+      if (mixesAny || (losesOverprint && paint.printsOverOthers)) found.Add(i + 1);
     }
   }
   pagesThatHide_ = found;
