@@ -17,6 +17,7 @@
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapTiff.h"
 #include "image/PixMapTools.h"
+#include "pdf/document/Info.h"
 #include "pdf/document/Marks.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/object/Doc_test.h"
@@ -1378,6 +1379,35 @@ TEST_F(Pages, MayBeChosenAndProtected) {
   Set("PageRangeOption", "3");
   ASSERT_EQ(Convert("chosen.tif"), "");
   ExpectSame(Split(folder + "chosen.tif"), second, 0);
+}
+
+// A page that nobody chose keeps its colours, and its transparency.
+TEST_F(Pages, ThatAreNotChosenStayAsTheyAre) {
+  const std::string page = "<</Type/Page/Parent 2 0 R/Contents ";
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 120 60]"
+               "/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
+               page + "5 0 R>>", page + "5 0 R>>",
+               MakeStreamObject("", "1 0 0 rg 0 0 60 60 re f /Half gs 0 0 1 rg 30 0 60 60 re f")}));
+  Set("PageRange", "2");
+  Set("PageRangeOption", "1");
+  Set("TR_Reduce", "1");
+  Set("TR_RasterResolution", "72");
+  for (const char* rasterizes : {"0", "1"}) {
+    Set("TR_Rasterize", rasterizes);
+    ASSERT_EQ(Convert("out.pdf"), "");
+    EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+    const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+    document->Open(BVNew<BVFile>(BVFileSpec((folder + "out.pdf").c_str()), BVFile::kRead));
+    const BVArray<PDFObj> pages = GetPDFPages(document.Get());
+    EXPECT_EQ(ReadData(pages[0].DictGet("Contents"_pdf)),
+              "1 0 0 rg 0 0 60 60 re f /Half gs 0 0 1 rg 30 0 60 60 re f");
+    EXPECT_FALSE(pages[0].DictHas("PieceInfo"_pdf));
+    PDFInfo second;
+    second.AnalyzePage(document, pages[1]);
+    EXPECT_FALSE(second.HasTransparency()) << rasterizes;
+  }
 }
 
 // Ghostscript does not decrypt functions that are not packed.

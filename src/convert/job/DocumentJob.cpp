@@ -145,7 +145,8 @@ void DocumentJob::PrepareColors() {
   info_.settings = settings_;
   info_.sourceProfile = matcher_.settings.docColorSpaceProfile;
   const BVColorMatcherSettings& colors = matcher_.settings;
-  info_.resultProfile = colors.dstProfile.IsDefined() ? colors.dstProfile : info_.sourceProfile;
+  const bool isTold = colors.dstProfile.IsDefined() || colors.dlProfile.IsDefined();
+  info_.resultProfile = isTold ? colors.dstProfile : info_.sourceProfile;
   const u32 output = info_.resultType = isPDF_ ? GetOutputType() : 0;
   info_.isProof = colors.documentConversion && colors.documentConversionIntent == kIntentAbsolute;
   info_.losesOverprint =
@@ -251,11 +252,13 @@ void DocumentJob::SettleForPages() {
     texts.SetBool(key::TR_Preprocessing, true);
     // Pages that become images count as a whole.
     if (settings_.TR_Rasterize) texts.SetBool(key::OptimizeCalcInkAmount, false);
-    if (settings_.TR_Rasterize && settings_.TR_RasterFormat == 1 &&
-        settings_.PageRangeOption < PDFPageRange::kOnlyListed) {
-      texts.SetInt(key::PageRangeOption, PDFPageRange::kAll);
-    } else {
-      texts.SetBool(key::HidePages, true);  // until the others are flattened
+    const i32 option = settings_.PageRangeOption;
+    if (option == PDFPageRange::kListed || option == PDFPageRange::kNotListed) {
+      if (settings_.TR_Rasterize && settings_.TR_RasterFormat == TransparencyReduction::kAsImages) {
+        texts.SetInt(key::PageRangeOption, PDFPageRange::kAll);  // files of images have all pages
+      } else {
+        texts.SetBool(key::HidePages, true);  // until the others are flattened
+      }
     }
   }
   // Colours that stay as they are need the intent that tells of them.

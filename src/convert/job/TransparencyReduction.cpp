@@ -67,8 +67,6 @@ void TurnImages(const BVFileSpec& document, const BVArray<BVFileSpec>& images) {
   }
 }
 
-enum Formats : i32 { kAsPDF = 0, kAsImages = 1 };
-
 }  // namespace
 
 TransparencyReduction::TransparencyReduction(ProcessingInfo& info, BVProgress* progress)
@@ -170,7 +168,9 @@ void TransparencyReduction::Finish() {
   if (isFlattened_ && job_.report) job_.report->SetValue("TransparencyReductionDone", "1");
   if (layers_.HasName()) DrawLayers();
   if (info_.currentFiles.GetAt(0).GetFileKind() != BVFileSpec::kPDF) return;
-  if (!settings_.HidePages) ShowPages();
+  const i32 option = settings_.PageRangeOption;
+  const bool hidesAny = option == PDFPageRange::kListed || option == PDFPageRange::kNotListed;
+  if (hidesAny && !settings_.HidePages) ShowPages();
   ReportResult();
 }
 

@@ -12,6 +12,8 @@
 
 class TransparencyReduction {
  public:
+  enum Format : i32 { kAsPDF = 0, kAsImages = 1 };  // key::TR_RasterFormat
+
   TransparencyReduction(ProcessingInfo& info, BVProgress* progress);
 
   // Before the conversion. False, and nothing done, when there is nothing to flatten, or the job

@@ -1,6 +1,5 @@
 #include "convert/setup/ProfileChoice.h"
 
-#include "base/core/Error.h"
 #include "base/settings/Language.h"
 #include "color/space/Colors.h"
 #include "convert/setup/Completion.h"
@@ -76,27 +75,4 @@ void SetupFromDeviceLink(const BVICCProfileBasic& link, BVConfiguration& configu
   configuration.SetString(key::PDFXInfo, info.GetString("Info", isPrinter ? file.GetName() : ""));
   configuration.SetString(key::PDFXRegistryName, info.GetString("Registry"));
   if (isPrinter) UpdatePDFXOutputIntent(configuration, conditions, false);
-}
-
-void SetPDFXOutputIntentFromProfile(BVDataBase& configuration, const BVProfileSpec& profile,
-                                    const BVOutputConditionList& conditions) {
-  if (!profile.HasName()) BVRaise(BVError::NotFound, "BVConfiguration", __LINE__);
-  const BVOutputCondition* const condition = conditions.FindByProfile(profile.GetName());
-  BVString description;
-  if (!condition) {
-    BVICCProfileBasic file;
-    file.ReadFile(profile);
-    description = file.GetText(FourCC("desc"));
-  }
-  const auto set = [&](const BVKeyName& key, const BVString& text) {
-    configuration.SetString(key, text);
-  };
-  configuration.SetInt(key::PDFXOutputIntent, kOutputIntentOfFile);
-  set(key::PDFXOutputIntentProfile, profile.GetPath());
-  set(key::PDFXOutputCondition, condition ? condition->GetOutputCondition() : "Custom");
-  set(key::PDFXOutputConditionIdentifier,
-      condition ? condition->GetOutputConditionIdentifier() : "Custom");
-  set(key::PDFXInfo, condition ? condition->GetInfo() : description);
-  set(key::PDFXRegistryName, condition ? condition->GetPDFXRegistryName() : "");
-  set(key::EmbedDstProfile, "1");
 }

@@ -5,16 +5,10 @@
 #include "base/io/FileSpec.h"
 
 class BVConfiguration;
-class BVDataBase;
 class BVICCProfileBasic;
 class BVOutputConditionList;
-class BVProfileSpec;
 
 // Takes the document's profile, the destination and the output intent from a device link. What the
 // user should know of it is added to the messages.
 void SetupFromDeviceLink(const BVICCProfileBasic& link, BVConfiguration& configuration,
                          const BVOutputConditionList& conditions, BVArray<BVString>& messages);
-
-// Makes a profile the output intent. Error 9 for one that is no file.
-void SetPDFXOutputIntentFromProfile(BVDataBase& configuration, const BVProfileSpec& profile,
-                                    const BVOutputConditionList& conditions);
