@@ -56,6 +56,20 @@ bool HasAllOf(const BVDataBase& a, const BVDataBase& b) {
   return true;
 }
 
+// Those that are lighter than the paper, as a mask. Pictures are printed over them.
+u32 FindWhiteInks(BVTrafo& press) {
+  const u32 type = press.GetSrcType();
+  const auto getLight = [&](const BVVector& inks) {
+    return ConvertColor(kColorLab, press.Apply(inks))[0];
+  };
+  const double paper = getLight(BVColors::GetWhite(type));
+  u32 found = 0;
+  for (i32 i = 0; i < std::min(press.GetSrcDim(), 32); ++i) {
+    if (getLight(BVColors::GetChannelDisplayColor(type, i)) > paper) found |= 1u << i;
+  }
+  return found;
+}
+
 // How the inks beside CMYK come in, where the preset has no choice of its own.
 //
 // Who had dark inks share their tones with lighter ones in the profile of a press wants these
@@ -87,6 +101,7 @@ void ChooseInkGeneration(const BVICCProfile& destination, bool isFromLight, BVDa
   press.Append(NewProcessInkOrder(colors.Get()));
   press.Append(colors);
   Generation inks(Generation::kStraight);
+  inks.SetChannelsActive(~FindWhiteInks(press));
   inks.Calc(&press);
   if (!inks.SuitsAllInks(&press)) return;
   settings.SetInt(kGeneration, Generation::kStraight);

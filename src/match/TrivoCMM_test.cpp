@@ -293,15 +293,24 @@ TEST_F(TrivoCMM, LightBecomesFurtherInksInStraightLines) {
   }
 }
 
+// A search for each colour would find some use for it.
+TEST_F(TrivoCMM, WhiteInkStaysOutOfPictures) {
+  TestPressOnBoard board(0.5, 0.4, 0.3);
+  BVICCProfileAuto press;
+  press.SetTrafo(&board, 3, 0, 0);
+  press.GetHeader().deviceClass = FourCC("prtr");
+  const std::string file = folder + "press.icc";
+  press.WriteFile(BVFileSpec(file.c_str()));
+  BVProfileChain chain;
+  chain.steps = {{Load(kScreen), 1, BVProfileChain::kAutomaticLink}, {Load(file.c_str()), 1, 0}};
+  BVDataBase settings;
+  selector.GetTrivoLinkSettings(chain, 0, "", settings);
+  EXPECT_EQ(settings.GetInt("MultiColorGeneration"), 3);
+}
+
 // As their profile says, and nothing else: a light black may be silver.
 TEST_F(TrivoCMM, LightInksArePrintedWhereTheirProfileSharesThem) {
-  class LightCyanPress : public TestPress {
-   public:
-    LightCyanPress() : TestPress(5) {}
-    BVVector Apply(const BVVector& in) override {
-      return TestPress(8).Apply(BVVector::Of(in[0], in[1], in[2], in[3], 0, 0, 0, in[4]));
-    }
-  } inks;
+  TestPressOfInks inks("CMYKc");
   BVICCProfilePrtr press;
   press.CalcPrtrTables(&inks, {5, 5, 0, 9, 9, 0, 0});
   const std::string file = folder + "press.icc";

@@ -77,19 +77,22 @@ TEST(MultiColorGeneration, ExtraInksWidenTheGamut) {
   EXPECT_ERROR(BVError::PtrInvalid, link.Apply(BVVector(4, kColorCMYK)));
 }
 
-TEST(MultiColorGeneration, LeavesDarkInksToTheirBrand) {
-  class BrownPress : public TestPress {
+TEST(MultiColorGeneration, LeavesInksThatMakePicturesNoBetter) {
+  class VarnishPress : public TestPress {
    public:
-    BrownPress() : TestPress(5) {}
-    BVVector Apply(const BVVector& in) override {  // orange and black make brown
-      const double brown = in[4], black = std::max(in[3], 0.6 * brown);
-      return TestPress::Apply(BVVector::Of(in[0], in[1], in[2], black, brown));
+    VarnishPress() : TestPress(5) {}
+    BVVector Apply(const BVVector& in) override {
+      return TestPress(4).Apply(BVVector::Of(in[0], in[1], in[2], std::max(in[3], 0.01 * in[4])));
     }
-  } press;
-  BVMultiColorGeneration inks(BVMultiColorGeneration::kStraight);
-  inks.Calc(&press);
-  EXPECT_TRUE(inks.GetInks().IsEmpty());
-  EXPECT_FALSE(inks.SuitsAllInks(&press));
+  } varnish;
+  TestPressOfInks navy("CMYKN"), brown("CMYKB");
+  for (TestPress* press : {static_cast<TestPress*>(&varnish), static_cast<TestPress*>(&navy),
+                           static_cast<TestPress*>(&brown)}) {
+    BVMultiColorGeneration inks(BVMultiColorGeneration::kStraight);
+    inks.Calc(press);
+    EXPECT_TRUE(inks.GetInks().IsEmpty());
+    EXPECT_TRUE(inks.SuitsAllInks(press));
+  }
 }
 
 TEST(MultiColorGeneration, KnowsWhetherItSuitsThePress) {

@@ -173,24 +173,30 @@ void BVMultiColorGeneration::FindProcessChannels(BVTrafo* device, u32 mask) {
   }
 }
 
-namespace {
-
-// Navy and brown are for a brand, and would only make pictures dark and gray.
-bool IsDull(const BVVector& ink, const BVVector& processInks) {
-  constexpr double kLeastChroma = 0.8, kLighter = 10;
-  return ink[0] < processInks[0] + kLighter &&
-         std::hypot(ink[1], ink[2]) < kLeastChroma * std::hypot(processInks[1], processInks[2]);
+// Varnish has no colour. Navy and brown are for a brand, and would only make pictures dark and
+// gray.
+bool BVMultiColorGeneration::IsForPictures(BVTrafo* device, i32 channel) const {
+  constexpr double kColorless = 5, kLighter = 10, kLeastChroma = 0.8;
+  const u32 type = device->GetSrcType();
+  const auto print = [&](std::initializer_list<i32> channels) {
+    BVVector solids = BVColors::GetWhite(type);
+    for (const i32 i : channels) solids[i] = 100;
+    return ConvertColor(kColorLab, device->Apply(solids));
+  };
+  const auto getChroma = [](const BVVector& lab) { return std::hypot(lab[1], lab[2]); };
+  const BVVector ink = print({channel});
+  if (BVColorDifference().CalcDelta(ink, print({})) < kColorless) return false;
+  const i32 opponent = FindOppositeSolid(device, ink, channels_[0], channels_[1], channels_[2]);
+  const BVVector others = opponent == channels_[0]   ? print({channels_[1], channels_[2]})
+                          : opponent == channels_[1] ? print({channels_[0], channels_[2]})
+                                                     : print({channels_[0], channels_[1]});
+  return ink[0] > others[0] + kLighter || getChroma(ink) > kLeastChroma * getChroma(others);
 }
-
-}  // namespace
 
 void BVMultiColorGeneration::FindExtraInks(BVTrafo* device, u32 mask) {
   const u32 type = device->GetSrcType();
-  const auto getSolid = [&](i32 channel) {
-    return BVColors::GetChannelDisplayColor(type, channel);
-  };
   const auto getLab = [&](i32 channel) {
-    return ConvertColor(kColorLab, device->Apply(getSolid(channel)));
+    return ConvertColor(kColorLab, device->Apply(BVColors::GetChannelDisplayColor(type, channel)));
   };
   // What cyan, magenta and yellow reach alone.
   BVTrafoList chain;
@@ -212,8 +218,7 @@ void BVMultiColorGeneration::FindExtraInks(BVTrafo* device, u32 mask) {
     const i32 b = opponent == channels_[2] ? channels_[0] : channels_[2];
     const BVVector labA = getLab(a), labB = getLab(b);
     if (gamut.GetBoundaryDistance(color) <= 0 || color[0] >= std::max(labA[0], labB[0]) ||
-        IsDull(color, ConvertColor(kColorLab, device->Apply(getSolid(a) + getSolid(b)))) ||
-        press.IsLight(i)) {
+        !IsForPictures(device, i) || press.IsLight(i)) {
       continue;
     }
     const BVMultiColorInk ink = {i, -1, opponent, a, b, start_, preserve_};
@@ -300,7 +305,10 @@ bool BVMultiColorGeneration::SuitsAllInks(BVTrafo* device) const {
       isUsed[static_cast<size_t>(channel)] = true;
     }
   }
-  return std::find(isUsed.begin(), isUsed.end(), false) == isUsed.end();
+  for (i32 i = 0; i < count; ++i) {
+    if (!isUsed[static_cast<size_t>(i)] && IsActive(i) && IsForPictures(device, i)) return false;
+  }
+  return true;
 }
 
 double BVMultiColorGeneration::GetGamutVolume(BVTrafo* device) {

@@ -68,8 +68,9 @@ class BVMultiColorGeneration : public BVTrafo {
   virtual BVVector GenerateInkMode4(const BVVector& color, const BVMultiColorInk& ink) const;
   virtual BVVector GenerateInkPair(const BVVector& color, const BVMultiColorInk& ink) const;
   virtual double GetGamutVolume(BVTrafo* device);  // with the inks as they are set up
-  // After Calc: whether the press has all process inks, and all others lie well between two of
-  // them. Light inks, white or a second blue serve only where inks are searched for each colour.
+  // After Calc: whether the press has all process inks, and all others that are for pictures lie
+  // well between two of them. Light inks, white or a second blue serve only where inks are searched
+  // for each colour.
   bool SuitsAllInks(BVTrafo* device) const;
 
  private:
@@ -79,6 +80,7 @@ class BVMultiColorGeneration : public BVTrafo {
   BVTrafo& GetLink() const;
   bool IsActive(i32 channel) const { return active_ >> (channel & 31) & 1; }
   void FindProcessChannels(BVTrafo* device, u32 mask);
+  bool IsForPictures(BVTrafo* device, i32 channel) const;
   void FindExtraInks(BVTrafo* device, u32 mask);
   void SearchAmount(BVTrafo* device, double BVMultiColorInk::*amount, double preference);
   double GetBlack(const BVVector& color) const;
