@@ -32,7 +32,7 @@ void AppendBlackAlone(BVTrafoList& list, const BVICCProfile& press) {
   constexpr i32 kMostInks = 3;
   const u32 type = press.GetColorSpace();
   if (!DescribesDevice(press) || !BVColors::IsNColorType(type)) return;
-  const i32 black = FindBlackInk(press);
+  const i32 black = FindPressInks(press).black;
   if (black < 0 || BVColors::GetChannelCount(type) > kMostInks) return;
   list.Append(BVNew<BVChannelTrafo>(1u << black));
 }

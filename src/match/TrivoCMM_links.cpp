@@ -131,7 +131,7 @@ BVString HashLink(const BVString& sourceID, const BVString& destinationID,
 bool SuitsLinks(const BVICCProfile& profile) {
   const u32 type = profile.GetColorSpace();
   return !BVColors::IsNColorType(type) || BVColors::GetChannelCount(type) < 4 ||
-         FindBlackInk(profile) >= 0;
+         FindPressInks(profile).black >= 0;
 }
 
 BVString GetNameForFile(const BVICCProfile& profile) {

@@ -12,7 +12,6 @@
 #include "color/space/ColorTrafo.h"
 #include "device/gamut/MultiColorGeneration.h"
 #include "device/inverse/AutoSeparation.h"
-#include "device/model/DeviceData.h"
 #include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "icc/profile/ProfileSettings.h"
@@ -98,7 +97,7 @@ void ChooseInkGeneration(const BVICCProfile& destination, bool isFromLight, BVDa
   const BVPtr<BVTrafo> colors = destination.GetForwardTrafo(kIntentRelative);
   if (!isFromLight || !colors) return;
   BVTrafoList press{BVNew<BVDefaultColorTrafo>(type, type)};
-  press.Append(NewProcessInkOrder(colors.Get()));
+  press.Append(NewInkOrder(FindPressInks(destination)));
   press.Append(colors);
   Generation inks(Generation::kStraight);
   inks.SetChannelsActive(~FindWhiteInks(press));
@@ -110,8 +109,7 @@ void ChooseInkGeneration(const BVICCProfile& destination, bool isFromLight, BVDa
 
 // Presets name the most of each ink in the order of CMYK.
 void PutInksInPlace(const BVICCProfile& press, BVDataBase& settings) {
-  const BVPtr<BVChannelOrderTrafo> order =
-      NewProcessInkOrder(press.GetForwardTrafo(kIntentRelative).GetOrNull());
+  const BVPtr<BVChannelOrderTrafo> order = NewInkOrder(FindPressInks(press));
   if (!order) return;
   const BVString text = settings.GetString("InkMax");
   BVVector inks;
@@ -218,10 +216,7 @@ BVKey<const char*> BVTrivoCMM::GetPresetKeyForSrcType(u32 srcType) {
 u32 BVTrivoCMM::GetPresetType(const BVICCProfile& press) {
   const u32 type = press.GetColorSpace();
   if (type != kColor4CLR) return type;
-  const BVProcessChannels inks =
-      FindPrimaryChannels(press.GetForwardTrafo(kIntentRelative).GetOrNull());
-  const bool hasAll = std::min({inks.cyan, inks.magenta, inks.yellow, inks.black}) >= 0;
-  return hasAll ? u32{kColorCMYK} : type;
+  return FindPressInks(press).HasCMYK() ? u32{kColorCMYK} : type;
 }
 
 BVPreset::Filter BVTrivoCMM::MakeDstTypeFilter(u32 dstType) {
@@ -283,7 +278,7 @@ void BVTrivoCMM::GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, con
     useDefault(from.linkType);
     if (settings.GetCount() > 0) ChooseInkGeneration(destination, isLight, settings);
     // The defaults know CMYK only. Without a link gray text would be printed with all inks.
-    if (settings.GetCount() == 0 && fromGrayToInks && FindBlackInk(destination) >= 0) {
+    if (settings.GetCount() == 0 && fromGrayToInks && FindPressInks(destination).black >= 0) {
       const i32 position =
           linkPresets_.FindMatchingPreset({Equals("Name", "Gray-to-Multicolor-keepGray")});
       if (position < 0) return;

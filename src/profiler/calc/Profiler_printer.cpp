@@ -86,18 +86,16 @@ void BVTNRProfiler::CalcPrtrProfile(BVProgress* progress) {
 // Cyan, magenta, yellow and black may stand anywhere among the inks of a press. Where nobody says
 // in which order they are treated, they come first.
 void BVTNRProfiler::ChooseChannelOrder() {
-  constexpr u32 kFirstFour = 0xF;
+  constexpr i32 kUsualBlack = 3;
   const BVPtr<BVTrafo> device = GetOption("ChannelOrder").IsEmpty() ? NewDstTrafo() : nullptr;
   if (!device || device->GetSrcDim() < 4 || !BVColors::IsNColorType(device->GetSrcType()) ||
       GetChannelsActive() != kAllChannels) {
     return;
   }
-  const auto hasAll = [&](const BVProcessChannels& inks) {
-    return std::min({inks.cyan, inks.magenta, inks.yellow, inks.black}) >= 0;
-  };
-  const BVProcessChannels first = FindPrimaryChannels(device.Get(), kFirstFour);
-  if (hasAll(first) && first.black == 3) return;
-  if (hasAll(FindPrimaryChannels(device.Get()))) NoteOption("ChannelOrder", "Auto");
+  const BVPressInks inks = FindPressInks(device.Get());
+  const bool areFirst =
+      inks.black == kUsualBlack && std::max({inks.cyan, inks.magenta, inks.yellow}) < kUsualBlack;
+  if (inks.HasCMYK() && !areFirst) NoteOption("ChannelOrder", "Auto");
 }
 
 // A profile of the press and a few new measurements are enough for a new profile.
