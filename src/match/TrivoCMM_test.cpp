@@ -293,6 +293,31 @@ TEST_F(TrivoCMM, LightBecomesFurtherInksInStraightLines) {
   }
 }
 
+// Without edges on the way to full blue, and without dots of green in light grays.
+TEST_F(TrivoCMM, PicturesAreSmoothAndCleanOnSevenInks) {
+  TestPress inks(7);
+  const BVPtr<BVICCProfilePrtr> press = BVNew<BVICCProfilePrtr>();
+  press->CalcPrtrTables(&inks, {4, 4, 0, 9, 9, 0, 0});
+  BVProfileChain chain;
+  chain.steps = {{Load(kScreen), 1, BVProfileChain::kAutomaticLink}, {press, 1, 0}};
+  BVTrafoList list;
+  selector.AppendChainTrafos(&list, chain);
+  const BVPtr<BVTrafo> printed = press->GetForwardTrafo(1);
+  const auto getColor = [&](i32 blue) {
+    return ConvertColor(kColorLab, printed->Apply(list.Apply(BVVector(3, kColorRGB, 0, 0, blue))));
+  };
+  constexpr i32 kStep = 6;
+  double hardest = 0;
+  for (i32 blue = kStep; blue <= 255 - kStep; ++blue) {
+    const BVVector bend = getColor(blue - kStep) + getColor(blue + kStep) - getColor(blue) * 2;
+    hardest = std::max(hardest, bend.Length());
+  }
+  EXPECT_LT(hardest, 8);
+  for (const double gray : {200., 220., 240.}) {
+    EXPECT_LT(list.Apply(BVVector(3, kColorRGB, gray, gray, gray))[5], 0.5) << gray;
+  }
+}
+
 // A search for each colour would find some use for it.
 TEST_F(TrivoCMM, WhiteInkStaysOutOfPictures) {
   TestPressOnBoard board(0.5, 0.4, 0.3);
