@@ -411,6 +411,35 @@ TEST(DeviceLink, RainbowsHaveNoEdgeInRose) {
   }
 }
 
+TEST(DeviceLink, RainbowsHaveNoEdgeOnPressesWithFurtherInks) {
+  if (!HasProfiles()) GTEST_SKIP() << "no profiles here";
+  BVDeviceLinkParams params;
+  params.linkType = kLinkNewSeparation;
+  params.SetRendering(kIntentRelative);
+  params.SetSrcProfileFile(kScreenFile);
+  const auto press = BVNew<TestPress>(5);
+  params.SetDstTrafo(press);
+  params.SetDstBlack(BVColors::GetBlack(press->GetSrcType(), BVColors::kFourInks), 400);
+  params.SetMultiColor(BVNew<BVMultiColorGeneration>(u32{BVMultiColorGeneration::kStraight}));
+  const auto link = NewDeviceLinkTrafo(params);
+  const auto getEdge = [&](const BVVector& from, const BVVector& to) {
+    constexpr i32 kSteps = 128, kNear = 8;
+    std::vector<BVVector> colors;
+    for (i32 i = 0; i <= kSteps; ++i) {
+      const BVVector color = from + (to - from) * (static_cast<double>(i) / kSteps);
+      colors.push_back(ConvertColor(kColorLab, press->Apply(link->Apply(color))));
+    }
+    double edge = 0;
+    for (size_t i = kNear; i + kNear < colors.size(); ++i) {
+      const BVVector middle = (colors[i - kNear] + colors[i + kNear]) * 0.5;
+      edge = std::max(edge, Distance(middle, colors[i]));
+    }
+    return edge;
+  };
+  EXPECT_LT(getEdge(RGB(0, 255, 0), RGB(0, 255, 255)), 8);
+  EXPECT_LT(getEdge(RGB(0, 0, 255), RGB(0, 255, 255)), 7);
+}
+
 // Where a link prints full yellow with less than full ink, a rainbow would show it as a dull line.
 TEST(DeviceLink, LimeIsAsStrongAsPureYellow) {
   using namespace BVExceptionFlags;
