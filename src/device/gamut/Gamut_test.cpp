@@ -85,9 +85,17 @@ TEST(MultiColorGeneration, LeavesInksThatMakePicturesNoBetter) {
       return TestPress(4).Apply(BVVector::Of(in[0], in[1], in[2], std::max(in[3], 0.01 * in[4])));
     }
   } varnish;
+  class BoardPress : public TestPressOfInks {
+   public:
+    BoardPress() : TestPressOfInks("CMYKB") {}
+    BVVector Apply(const BVVector& in) override {
+      BVVector xyz = ConvertColor(kColorXYZ, TestPressOfInks::Apply(in));
+      for (const auto& [i, light] : {std::pair{0, 0.45}, {1, 0.36}, {2, 0.22}}) xyz[i] *= light;
+      return ConvertColor(kColorLab, xyz);
+    }
+  } board;
   TestPressOfInks navy("CMYKN"), brown("CMYKB");
-  for (TestPress* press : {static_cast<TestPress*>(&varnish), static_cast<TestPress*>(&navy),
-                           static_cast<TestPress*>(&brown)}) {
+  for (TestPress* press : std::initializer_list<TestPress*>{&varnish, &navy, &brown, &board}) {
     BVMultiColorGeneration inks(BVMultiColorGeneration::kStraight);
     inks.Calc(press);
     EXPECT_TRUE(inks.GetInks().IsEmpty());

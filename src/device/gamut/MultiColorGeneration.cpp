@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/core/Error.h"
+#include "color/cie/XYZTrafoBase.h"
 #include "color/curve/CalcColorLinearization.h"
 #include "color/separation/ColorSeparation.h"
 #include "color/separation/PressInks.h"
@@ -178,10 +179,14 @@ void BVMultiColorGeneration::FindProcessChannels(BVTrafo* device, u32 mask) {
 bool BVMultiColorGeneration::IsForPictures(BVTrafo* device, i32 channel) const {
   constexpr double kColorless = 5, kLighter = 10, kLeastChroma = 0.8;
   const u32 type = device->GetSrcType();
+  // As on white paper: on brown board all colours are dull.
+  BVWhiteXYZTrafo toWhite(ConvertColor(kColorLab, device->Apply(BVColors::GetWhite(type))),
+                          BVColors::GetD50White(), BVWhiteXYZTrafo::kScaleXYZ);
   const auto print = [&](std::initializer_list<i32> channels) {
     BVVector solids = BVColors::GetWhite(type);
     for (const i32 i : channels) solids[i] = 100;
-    return ConvertColor(kColorLab, device->Apply(solids));
+    const BVVector color = ConvertColor(kColorLab, device->Apply(solids));
+    return ConvertColor(kColorLab, toWhite.Apply(color));
   };
   const auto getChroma = [](const BVVector& lab) { return std::hypot(lab[1], lab[2]); };
   const BVVector ink = print({channel});
