@@ -29,7 +29,6 @@
 
 namespace {
 
-constexpr u64 kMaxProfileSize = u64{1} << 28;
 constexpr i32 kMaxDepth = 16;  // of spaces within each other
 
 bool HasNamedInks(u32 type) {
@@ -517,7 +516,8 @@ BVPtr<BVICCProfile> PDFColorSpaces::GetICCBasedProfile(const PDFObj& stream) {
   if (known != profiles_.end()) return known->second;
   BVPtr<BVICCProfile> profile;
   try {
-    profile = ReadPDFProfile(stream.OpenStream(PDFStream::kDecoded).Get(), kMaxProfileSize);
+    if (!profileBudget_) profileBudget_ = GetPDFProfileBudget(*processor_.GetDoc());
+    profile = ReadPDFProfile(stream, *profileBudget_);
     const i32 channels = BVColors::GetChannelCount(profile->GetColorSpace());
     if (channels != stream.DictGetInt("N"_pdf, channels) || !HasAllTrafos(*profile)) {
       profile = nullptr;

@@ -84,6 +84,7 @@ class PDFColorSpaces {
   BVArray<PDFObj> reducedSpaces_;
   BVArray<InkLooks> inkLooks_;
   std::unordered_map<u32, BVPtr<BVICCProfile>> profiles_;  // by the numbers of their streams
+  std::optional<u64> profileBudget_;                       // bytes that further ones may have
   PDFObj labSpace_, namedCMYK_, noneSpace_;
   std::optional<PDFObj> paperSpace_;
   i32 depth_ = 0;

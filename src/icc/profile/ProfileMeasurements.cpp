@@ -1,5 +1,6 @@
 #include "icc/profile/ProfileMeasurements.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "base/core/AskHost.h"
@@ -133,7 +134,9 @@ BVString GetEmbeddedCxF(const BVICCProfileBasic& profile) {
   if (!packed) return {};
   size -= static_cast<u64>(static_cast<const u8*>(packed) - start);
   BVBuffer input(packed, size), text;
-  const i32 limit = BVGlobalSettings::GetInt("MaxCxFBytes", i32{1} << 28);
+  // Measurements are packed to a tenth of their size.
+  const i64 explained = (i64{16} << 20) + 100 * static_cast<i64>(size);
+  const i64 limit = std::min(i64{BVGlobalSettings::GetInt("MaxCxFBytes", i32{1} << 28)}, explained);
   const BVHostScope nobody(nullptr);  // others may be waiting for the list of profiles
   try {
     FlateDecode filter;
@@ -143,5 +146,9 @@ BVString GetEmbeddedCxF(const BVICCProfileBasic& profile) {
   } catch (const BVError&) {
     return {};
   }
+  // Each takes hundreds of bytes once it is read.
+  constexpr i64 kMostElements = 1'000'000;
+  const u8* const letters = text.GetData();
+  if (std::count(letters, letters + text.GetSize(), '<') > kMostElements) return {};
   return text.GetString();
 }

@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr u64 kMaxProfileSize = u64{1} << 28;
-
 const PDFObj& GetDict(const PDFObj& holder, PDFAtom key) {
   const PDFObj& value = holder.DictGet(key);
   return value.GetType() == PDFObj::kDict ? value : PDFObj::GetNull();
@@ -124,10 +122,10 @@ void PDFInfo::CollectEmbeddedProfiles() {
     if (stream.GetType() == PDFObj::kStream) streams.Add(stream);
   }
   const BVErrorProbe probe;
+  u64 budget = GetPDFProfileBudget(*doc_);
   for (const PDFObj& stream : streams) {
     try {
-      const BVPtr<BVStream> data = stream.OpenStream(PDFStream::kDecoded);
-      embeddedProfiles_.Add(ReadPDFProfile(data.Get(), kMaxProfileSize));
+      embeddedProfiles_.Add(ReadPDFProfile(stream, budget));
     } catch (const BVError&) {
       unreadableProfiles_.Add(stream);
     }

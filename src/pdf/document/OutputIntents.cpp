@@ -1,5 +1,6 @@
 #include "pdf/document/OutputIntents.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "base/io/File.h"
@@ -52,6 +53,13 @@ BVPtr<BVStream> OpenInstalledProfile(const PDFObj& fileSpec) {
     if (index >= 0) return BVNew<BVFile>(list.GetFileSpec(index), BVFile::kRead);
   }
   return nullptr;
+}
+
+BVPtr<BVICCProfile> ReadProfile(BVBuffer& bytes) {
+  bytes.Seek(0, BVStream::kFromStart);
+  const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
+  profile->Read(&bytes);
+  return profile;
 }
 
 BVPtr<BVStream> OpenReferencedProfile(const PDFObj& reference) {
@@ -124,7 +132,11 @@ BVPtr<BVStream> OpenPDFFileSpecStream(const PDFObj& fileSpec) {
   if (embedded.GetType() == PDFObj::kDict) {
     for (const PDFAtom kind : kinds) {
       const PDFObj& file = embedded.DictGet(kind);
-      if (file.GetType() == PDFObj::kStream) return file.OpenStream(PDFStream::kDecoded);
+      if (file.GetType() != PDFObj::kStream) continue;
+      const BVPtr<BVBuffer> data = BVNew<BVBuffer>();
+      ReadAll(file.OpenStream(PDFStream::kDecoded).Get(), *data, GetPDFProfileBudget(*doc));
+      data->Seek(0, BVStream::kFromStart);
+      return data;
     }
   }
   for (const PDFAtom kind : kinds) {
@@ -138,13 +150,22 @@ BVPtr<BVStream> OpenPDFFileSpecStream(const PDFObj& fileSpec) {
   return nullptr;
 }
 
-BVPtr<BVICCProfile> ReadPDFProfile(BVStream* data, u64 mostBytes) {
+u64 GetPDFProfileBudget(const PDFDoc& doc) {
+  return static_cast<u64>(kPDFFreeUnpacking) +
+         static_cast<u64>(kPDFMaxUnpacking.Get()) * doc.GetInputSize();
+}
+
+BVPtr<BVICCProfile> ReadPDFProfile(const PDFObj& stream, u64& budget) {
+  // One that the library has put there may be as large as it is.
+  PDFDoc* const doc = stream.Resolve().GetOwner();
+  const bool isNew = doc && stream.GetOwnType() == PDFObj::kRef &&
+                     doc->GetEntry(stream.GetObjNum()).flags & PDFXrefEntry::kChanged;
+  const u64 most = static_cast<u64>(kPDFMaxDecodedBytes.Get());
   BVBuffer bytes;
-  ReadAll(data, bytes, mostBytes);
-  bytes.Seek(0, BVStream::kFromStart);
-  const BVPtr<BVICCProfile> profile = BVNew<BVICCProfile>();
-  profile->Read(&bytes);
-  return profile;
+  ReadAll(stream.OpenStream(PDFStream::kDecoded).Get(), bytes,
+          isNew ? most : std::min(most, budget));
+  if (!isNew) budget -= bytes.GetSize();
+  return ReadProfile(bytes);
 }
 
 BVProfileSpec GetPDFXOutputProfile(PDFDoc* doc, bool openListed, BVReport* report) {
@@ -158,16 +179,20 @@ BVProfileSpec GetPDFXOutputProfile(PDFDoc* doc, bool openListed, BVReport* repor
   const BVString identifier = GetText(intent.DictGet("OutputConditionIdentifier"_pdf));
   const bool isReadable = TryPDFEntry([&] {
     BVPtr<BVStream> data;
+    u64 budget = GetPDFProfileBudget(*doc);
     const PDFObj embedded = intent.DictGet("DestOutputProfile"_pdf);
     const PDFObj reference = intent.DictGet("DestOutputProfileRef"_pdf);
     const bool isListed = embedded.IsNull() && reference.IsNull();
     if (isListed) spec = BVProfileSpec(FindListedProfile(identifier));
-    if (!embedded.IsNull()) data = embedded.OpenStream(PDFStream::kDecoded);
+    if (!embedded.IsNull()) spec.SetProfile(ReadPDFProfile(embedded, budget));
     if (embedded.IsNull() && !reference.IsNull()) data = OpenReferencedProfile(reference);
     if (spec.HasName() && openListed) data = BVNew<BVFile>(spec, BVFile::kRead);
-    if (!data) return;
-    spec.SetProfile(ReadPDFProfile(data.Get(), static_cast<u64>(kPDFMaxDecodedBytes.Get())));
-    hasData = true;
+    if (data) {
+      BVBuffer bytes;
+      ReadAll(data.Get(), bytes, static_cast<u64>(kPDFMaxDecodedBytes.Get()));
+      spec.SetProfile(ReadProfile(bytes));
+    }
+    hasData = data || !embedded.IsNull();
   });
   if (!isReadable) spec = BVProfileSpec();
   if (!hasData && !spec.HasName() && report) {

@@ -28,8 +28,11 @@ bool IsPDFXWithOutputProfile(const BVFileSpec& file);
 // from. Null when there are none.
 BVPtr<BVStream> OpenPDFFileSpecStream(const PDFObj& fileSpec);
 
-// A profile out of a stream that need not be able to seek. More than that many bytes are error 51.
-BVPtr<BVICCProfile> ReadPDFProfile(BVStream* data, u64 mostBytes);
+// How many bytes the profiles of a document may unpack to, all together.
+u64 GetPDFProfileBudget(const PDFDoc& doc);
+// The profile that a stream of a document holds. It takes its bytes from the budget; more than that
+// are error 51.
+BVPtr<BVICCProfile> ReadPDFProfile(const PDFObj& stream, u64& budget);
 
 // Compares the profile of a PDF file ("OutputIntent") or image file ("EmbeddedProfile") with the
 // one that is expected, a path or the name of a listed one, and stores under that key what differs.

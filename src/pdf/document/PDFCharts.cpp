@@ -1,5 +1,7 @@
 #include "pdf/document/PDFCharts.h"
 
+#include <algorithm>
+
 #include "base/io/File.h"
 #include "base/io/ReadAll.h"
 #include "base/settings/DataBase.h"
@@ -14,7 +16,10 @@
 
 namespace {
 
-constexpr u64 kMaxSpectralData = u64{1} << 28;
+// Real inks have some ten kilobytes of spectra, and some hundred elements. Each of these takes
+// hundreds of bytes once it is read.
+constexpr u64 kFreeSpectra = u64{16} << 20;
+constexpr i64 kMostElements = 100'000;
 
 // A damaged ink is left out. It is an error only where no ink is left.
 class DamagedInks {
@@ -36,14 +41,21 @@ class DamagedInks {
   BVError first_;
 };
 
-BVString ReadText(const PDFObj& stream) {
+// The text of an ink, and what it leaves of the bytes that all of them may have: many inks may name
+// one stream.
+BVString ReadText(const PDFObj& stream, u64& left) {
   if (stream.GetType() != PDFObj::kStream) {
     BVRaise(BVError::PtrInvalid, "PDFCharts", __LINE__, "Spectral data that are no stream");
   }
-  const BVPtr<BVStream> data = stream.OpenStream(PDFStream::kDecoded);
-  BVBuffer text;
-  ReadAll(data.Get(), text, kMaxSpectralData);
-  return text.GetString();
+  BVBuffer data;
+  ReadAll(stream.OpenStream(PDFStream::kDecoded).Get(), data, left);
+  left -= data.GetSize();
+  const BVString text = data.GetString();
+  const char* const letters = text.CStr();
+  if (std::count(letters, letters + text.GetLength(), '<') > kMostElements) {
+    BVRaise(BVError::FormatErr, "PDFCharts", __LINE__, "Too many elements in spectral data");
+  }
+  return text;
 }
 
 // The document's name, with what tells the chart from the others.
@@ -114,6 +126,7 @@ BVPtr<PDFDoc> OpenPDFDocument(const BVFileSpec& file) {
 BVArray<PDFInkSpectra> ReadPDFInkSpectra(PDFDoc& doc) {
   BVArray<PDFInkSpectra> inks;
   DamagedInks damaged;
+  u64 left = kFreeSpectra + doc.GetInputSize();
   const PDFObj catalog = doc.GetRoot();
   if (catalog.IsNull()) return inks;
   const PDFObj& intents = catalog.DictGet("OutputIntents"_pdf);
@@ -125,7 +138,8 @@ BVArray<PDFInkSpectra> ReadPDFInkSpectra(PDFDoc& doc) {
     if (spectra.IsNull()) continue;
     for (i32 ink = 0; ink < spectra.DictSize(); ++ink) {
       damaged.Try([&] {
-        inks.Add({PDFNameToString(spectra.DictKeyAt(ink)), ReadText(spectra.DictValueAt(ink))});
+        inks.Add(
+            {PDFNameToString(spectra.DictKeyAt(ink)), ReadText(spectra.DictValueAt(ink), left)});
       });
     }
   }

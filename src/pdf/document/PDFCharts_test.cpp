@@ -52,6 +52,24 @@ TEST_F(PDFCharts, SpectraOfOtherInksOutliveADamagedOne) {
   EXPECT_EQ(charts[0].GetSampleInfo(BVChartInfo::kSampleName, 0), "Blue");
 }
 
+// Each ink has a text of its own, though the file holds it once.
+TEST_F(PDFCharts, SpectraTakeNoMoreThanTheFileExplains) {
+  const std::string text = MakeSpectra("Amber", "M0_Incandescent", 40) + std::string(6 << 20, ' ');
+  PDFDoc packer;
+  BVBuffer data(text.data(), text.size()), packed;
+  packer
+      .NewStream(false, {BVPtr<BVStream>(&data, false)},
+                 packer.ParseString("<</Filter/FlateDecode>>"))
+      .WriteStreamData(&packed, true);
+  std::string inks;
+  for (i32 i = 0; i < 100; ++i) inks += "/Ink" + std::to_string(i) + " 2 0 R";
+  const std::string file = MakePDF(
+      {"<</Type/Catalog/OutputIntents[<</SpectralData<<" + inks + ">>>>]>>",
+       MakeStreamObject("/Filter/FlateDecode", {packed.GetString().CStr(), packed.GetSize()})});
+  const BVPtr<PDFDoc> document = OpenPDFDocument(BVFileSpec(Put("many.pdf", file).c_str()));
+  EXPECT_EQ(ReadPDFInkSpectra(*document).GetCount(), 2);
+}
+
 TEST_F(PDFCharts, SpotColorsOfContent) {
   const std::string file = MakePDF(
       {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
