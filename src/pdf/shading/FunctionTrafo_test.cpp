@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/core/Error_test.h"
+#include "pdf/object/Doc_test.h"
 #include "pdf/shading/FunctionTrafo_test.h"
 
 namespace {
@@ -218,7 +219,24 @@ TEST_F(PDFFunction, HostileFunctionsEndInErrors) {
     SCOPED_TRACE(sizes);
     EXPECT_ERROR(BVError::PDFError, MakeSampled(entries + sizes, "abc"));
   }
-  std::string program;
+  // Many inks may ask a long program, which is short in the file.
+  std::string program = "1 ";
+  for (i32 i = 0; i < 100000; ++i) program += "dup pop ";
+  const BVPtr<PDFFunctionTrafo> function = MakeCalculator(program);
+  i32 runs = 0;
+  EXPECT_ERROR(BVError::PDFError, for (; runs < 1000; ++runs) Apply(*function, {0}));
+  EXPECT_GT(runs, 30);
+  EXPECT_LT(runs, 1000);
+  PDFDoc doc;
+  doc.Open(MakeInput(
+      MakePDF({"<</Type/Catalog>>", MakeStreamObject("/FunctionType 4/Domain[0 1]/Range[0 1]",
+                                                     "{pop " + program + "}")})));
+  i32 readings = 0;
+  EXPECT_ERROR(BVError::PDFError,
+               for (; readings < 1000; ++readings) NewPDFFunctionTrafo(doc.GetObject(2)));
+  EXPECT_GT(readings, 30);
+  EXPECT_LT(readings, 1000);
+  program.clear();
   for (i32 i = 0; i < 1000000; ++i) program += "pop ";
   EXPECT_ERROR(BVError::OutOfRange, MakeCalculator(program));
 }

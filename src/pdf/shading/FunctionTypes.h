@@ -1,6 +1,8 @@
 // The four kinds of PDF functions. Only NewPDFFunctionTrafo makes them.
 #pragma once
 
+#include <atomic>
+
 #include "math/grid/LutTrafo.h"
 #include "pdf/shading/FunctionTrafo.h"
 
@@ -84,4 +86,7 @@ class PDFFunctionType4Trafo : public PDFFunctionTrafo {
 
   BVArray<PDFCalculatorValue> program_;  // the procedures, each in one piece
   PDFCalculatorValue main_ = {};
+  // A program that is longer than those of real files asks the host, and may take so many steps.
+  bool isLong_ = false;
+  std::atomic<i64> stepsLeft_ = 20'000'000;
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/core/AskHost.h"
 #include "base/io/Filter.h"
 #include "base/io/ReadAll.h"
 #include "pdf/object/Doc.h"
@@ -86,6 +87,10 @@ Value MakeWhole(i64 whole) {
   ThrowPDFError(pdfErrBadData, "Error in Type 4 function (PostScript)", "PDFFunctionTrafo", line);
 }
 
+[[noreturn]] void RaiseTooLong(i32 line) {
+  ThrowPDFError(pdfErrBadData, "Programs of functions take too long", "PDFFunctionTrafo", line);
+}
+
 double ToReal(const Value& value) {
   if (value.kind == Value::kInteger) return value.integer;
   if (value.kind != Value::kReal) {
@@ -113,7 +118,9 @@ bool ToBoolean(const Value& value) {
 class Calculator {
  public:
   explicit Calculator(const BVArray<Value>& program)
-      : program_(program.GetData()), stepsLeft_(10 * i64{program.GetCount()} + 1000) {}
+      : program_(program.GetData()),
+        mostSteps_(10 * i64{program.GetCount()} + 1000),
+        stepsLeft_(mostSteps_) {}
 
   void SetTrace(BVStream* trace, PDFDoc* document) {
     trace_ = trace;
@@ -130,6 +137,7 @@ class Calculator {
   }
 
   void ExecuteCalculatorProcedure(const Value& procedure);
+  i64 CountSteps() const { return mostSteps_ - stepsLeft_; }
 
  private:
   // Programs of real files use a few dozen places.
@@ -194,6 +202,7 @@ class Calculator {
   void WriteStack();
 
   const Value* const program_;
+  const i64 mostSteps_;
   i64 stepsLeft_;
   i32 callsLeft_ = kMaxCalls;
   i32 size_ = 0;
@@ -413,6 +422,12 @@ void PDFFunctionType4Trafo::ReadFunction(const PDFObj& function, PDFFunctionLimi
   BVByteReader reader(&text);
   PDFDoc* const document = function.Resolve().GetOwner();
   if (!document) BVRaise(BVError::PtrInvalid, "PDFFunctionTrafo", __LINE__);
+  // Each ink of each color space may ask for a long program anew, which a few packed bytes can
+  // hold. It takes from what is free for the operators of all pages.
+  constexpr i64 kUsualBytes = 1 << 14, kBytesOfOperator = 16;
+  const i64 size = static_cast<i64>(text.GetSize());
+  isLong_ = size > kUsualBytes;
+  if (isLong_ && !document->TakeFreeOperators(size / kBytesOfOperator)) RaiseTooLong(__LINE__);
   main_ = Compile(document->ParseObject(reader), 0, limits);
 }
 
@@ -465,6 +480,10 @@ BVVector PDFFunctionType4Trafo::Apply(const BVVector& in) {
   calculator.SetTrace(trace_.GetOrNull(), document_.GetOrNull());
   for (const double value : x) calculator.Push(MakeReal(value));
   calculator.ExecuteCalculatorProcedure(main_);
+  if (isLong_) {
+    AskHost();
+    if ((stepsLeft_ -= calculator.CountSteps()) < 0) RaiseTooLong(__LINE__);
+  }
   BVVector result(outputs_);
   for (i32 i = 0; i < outputs_; ++i) result[i] = calculator.GetResult(i);
   return ClipToRange(result);
