@@ -10,7 +10,9 @@
 #include <set>
 
 #include "base/io/File.h"
+#include "base/platform/Platform.h"
 #include "base/platform/Platform_test.h"
+#include "base/platform/Ticks.h"
 #include "color/space/ColorTypes.h"
 #include "convert/job/QRun.h"
 #include "device/model/Press_test.h"
@@ -1449,6 +1451,49 @@ TEST_F(Pages, AreDrawnToTheLastOne) {
            (folder + "three.pdf").c_str(), (folder + "page.tif").c_str()},
           600, nullptr);
   EXPECT_TRUE(Exists("page_1.tif") && Exists("page_2.tif") && !Exists("page_3.tif"));
+}
+
+// Nobody else would end what it had started, and that takes a core or two.
+TEST_F(Pages, AreNoLongerDrawnForAHostThatWasKilled) {
+  std::vector<std::string> objects{"<</Type/Catalog/Pages 2 0 R>>", ""};
+  std::string pages;
+  for (i32 i = 3; i < 3000; ++i) {
+    pages += std::to_string(i) + " 0 R ";
+    objects.push_back("<</Type/Page/Parent 2 0 R/MediaBox[0 0 900 900]>>");
+  }
+  objects[1] =
+      "<</Type/Pages/Kids[" + pages + "]/Count " + std::to_string(objects.size() - 2) + ">>";
+  Put("long.pdf", MakePDF(objects));
+  const std::string command = "setsid '" + std::string(GetQRunPath().CStr()) +
+                              "' --RasterResolution=300 --Page=1 --PageCount=-1 --saveasimage "
+                              "long.pdf page.tif & echo $!; wait";
+  platform::Process host;
+  ASSERT_EQ(platform::StartProcess({"sh", "-c", command}, folder, platform::kCaptureOutput, &host),
+            0);
+  char number[20] = "";
+  size_t length = 0;
+  ASSERT_EQ(platform::ReadOutput(host, number, sizeof number - 1, 100000, &length), 0);
+  const std::string process = "/proc/" + std::to_string(std::atoi(number)) + "/";
+  const auto read = [&](const std::string& file) {
+    std::string line;
+    std::getline(std::ifstream(process + file), line);
+    return line;
+  };
+  const auto wait = [](const auto& isSo) {
+    for (i32 i = 0; i < 1000 && !isSo(); ++i) SleepTicks(20);
+    return isSo();
+  };
+  // Ghostscript is at work.
+  ASSERT_TRUE(wait(
+      [&] { return !read("task/" + std::to_string(std::atoi(number)) + "/children").empty(); }));
+  platform::EndProcess(host);
+  EXPECT_TRUE(wait([&] {
+    const std::string state = read("stat");
+    return state.empty() || state.find(") Z ") != std::string::npos;
+  }));
+  EXPECT_FALSE(Exists("page_1.tif"));
+  platform::CloseOutput(&host);
+  platform::LetGo(host);
 }
 
 TEST_F(Pages, LoseTransparencyAlone) {
