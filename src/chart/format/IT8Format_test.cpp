@@ -126,6 +126,17 @@ TEST(IT8FormatReader, Keywords) {
   for (const auto& [name, value] : kCases) EXPECT_EQ(info.GetValue(name, "-"), value) << name;
 }
 
+TEST(IT8FormatReader, KeywordsHaveAnEnd) {
+  std::string lines;
+  for (i32 i = 0; i < 2000; ++i) lines += "KEYWORD \"K" + std::to_string(i) + "\"\n";
+  BVChartInfo info;
+  IT8FormatReader(Table("LAB_L LAB_A LAB_B", "1 2 3", lines.c_str()))
+      .GetData(kColorLab, true, &info);
+  EXPECT_EQ(info.GetValue("KEYWORD/1999"), "K1999");
+  EXPECT_ERROR(BVError::FormatErr, IT8FormatReader(Table("LAB_L LAB_A LAB_B", "1 2 3",
+                                                         (lines + lines + lines).c_str())));
+}
+
 TEST(IT8FormatReader, ScalesOfDeviceValues) {
   const auto read = [](const char* fields, const char* values, u32 type) {
     return IT8FormatReader(Table(fields, values)).GetData(type, true).Get(0, 0);
