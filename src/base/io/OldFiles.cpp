@@ -89,8 +89,10 @@ void DeleteForgottenFiles(const BVFileSpec& folder) {
 void DeleteForgottenDrafts(const BVFileSpec& folder) {
   static BVMutex* const mutex = new BVMutex;  // outlives the exit of the program
   static auto* const seen = new std::set<BVString>;
+  constexpr size_t kMostFolders = 1000;  // servers have one for each job
   {
     const BVLock lock(*mutex);
+    if (seen->size() >= kMostFolders) seen->clear();
     if (!seen->insert(folder.GetPath()).second) return;
   }
   if (!BVGlobalSettings::GetBool("KeepTempFiles")) DeleteIfOld(folder, IsDraft);
