@@ -177,6 +177,19 @@ TEST_F(ProfileLists, FindProfilesByID) {
   EXPECT_EQ(list.FindProfile("any", none), -1);
 }
 
+// Makers sell profiles of one name for several papers, and one of them is called so.
+TEST_F(ProfileLists, TheIDTellsProfilesOfOneDescriptionApart) {
+  u8 id[16], gone[16] = {1};
+  Write("host/Press.icc", "Press");
+  Write("host/other.icc", "Press", FourCC("CMYK"));
+  Write("host/third.icc", "Third");
+  ComputeICCFileDigests(Spec("host/other.icc"), id, nullptr);
+  for (const bool mustMatch : {false, true}) {
+    EXPECT_EQ(list.FindProfile("Press", id, 0, 0, mustMatch), 0);
+    EXPECT_EQ(list.FindProfile("Press", gone, 0, 0, mustMatch), 1) << "the file of that name";
+  }
+}
+
 // Device links remember names as the library read them when they were made.
 TEST_F(ProfileLists, FindProfilesByFormerNames) {
   for (const char* name : {"a", "b"}) Write(std::string("host/") + name + ".icc", name);
