@@ -6,8 +6,10 @@
 #include <memory>
 #include <vector>
 
+#include "base/core/AskHost.h"
 #include "base/core/Error.h"
 #include "base/core/Mutex.h"
+#include "base/core/Progress.h"
 #include "color/cie/ICCIntent.h"
 #include "color/space/ColorTypes.h"
 #include "device/profile/DefaultProfiles.h"
@@ -109,12 +111,17 @@ Inks GetInks(const BVMatrix& colors, i32 column) {
   return inks;
 }
 
+struct Host : BVProgress {
+  void SetProgress(double) override { AskHost(); }
+};
+
 Way Separate(BVTrafo& separation) {
+  Host host;
   BVMatrix screen(3, kNodes, kColorRGB);
   for (i32 i = 0; i < kNodes; ++i) {
     for (i32 c = 0; c < 3; ++c) screen.At(c, i) = i / kPlaces[c] % kGrid * 255. / (kGrid - 1);
   }
-  const BVMatrix colors = separation.ApplyMatrix(screen);
+  const BVMatrix colors = separation.ApplyMatrix(screen, &host);
   Way way;
   for (i32 i = 0; i < kNodes; ++i) way.push_back(GetInks(colors, i));
   return way;
@@ -141,8 +148,10 @@ std::vector<Way> SeparateByLinks(const BVPtr<BVICCProfile>& press, bool isFile, 
   BVDataBase options;
   options.SetString(key::TrivoLinkMethod, "Custom");
   options.SetString(key::TrivoLinkPresetRGB, kUsualPreset);
+  Host host;
   BVProfileChain chain;
   chain.options = &options;
+  chain.progress = &host;
   bool hasDraft = false;
   if (!isFile) chain.hasDraft = &hasDraft;
   const auto add = [&](i32 intent, u32 linkType) {
@@ -199,8 +208,9 @@ class BVPictureColors::Ways : public BVObject {
 
 BVPictureColors::BVPictureColors(const BVProfileSpec& press, const BVString& key)
     : press_(press), tables_(BVNew<Ways>()), links_(BVNew<Ways>()) {
-  if (!press.HasName()) return;  // of a document, and maybe never asked for again
-  for (const auto& [ways, kind] : {std::pair{&tables_, "tables "}, std::pair{&links_, "links "}}) {
+  // Those of a document are made from drafts of links, which are not for installed profiles.
+  const char* const links = press.HasName() ? "links " : "drafts ";
+  for (const auto& [ways, kind] : {std::pair{&tables_, "tables "}, std::pair{&links_, links}}) {
     const BVPtr<BVObject> kept = BVICCTrafoMgr::Get()->Keep(kind + key, *ways);
     ways->Set(BVCast<Ways>(kept.Get()));
     (*ways)->ForgetFailure();

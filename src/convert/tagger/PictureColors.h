@@ -1,7 +1,7 @@
 // The colours that pictures have once they were separated for a press: with the tables of its
 // profile, or by the links that the library makes. Those of each way fill a curved space of three
 // dimensions among all mixtures of four inks, and each press has its own. They take longer to make
-// than most pictures to test: those of installed profiles stay for the next one.
+// than most pictures to test: the latest stay for the next one.
 #pragma once
 
 #include "icc/profile/ProfileSpec.h"
