@@ -40,4 +40,5 @@ void RunReportJob(ConversionJob& job, const BVDataBase& configuration) {
   const BVPtr<BVDocWriter> writer = CreateDocWriter(output.GetFileKind());
   tool.WriteReport(*writer, job.progress);
   writer->WriteToFile(output);
+  SignReport(output);
 }

@@ -11,3 +11,6 @@ void CheckResultName(const ConversionJob& job, const BVFileSpec& file);
 // they get a few bytes behind their end, where no program looks, so that a later result can replace
 // them.
 void SignCopy(const ConversionJob& job, const BVFileSpec& file);
+// The same for a report that a document writer made, whatever its title and its language: texts get
+// a last line, and markup a comment. Other kinds tell it by themselves.
+void SignReport(const BVFileSpec& file);

@@ -3,6 +3,7 @@
 #include "base/core/Error_test.h"
 #include "base/io/File.h"
 #include "base/platform/Platform_test.h"
+#include "base/settings/Language.h"
 #include "color/space/Colors.h"
 #include "convert/job/Job.h"
 #include "image/codec/PixMapTiff.h"
@@ -83,6 +84,23 @@ TEST_F(SpotReportJob, Formats) {
     EXPECT_EQ(Run(c.format, "Press"), c.name);
     EXPECT_NE(Text(c.name).find(c.text), std::string::npos) << c.format;
   }
+}
+
+// The host asked for another name, so the second run has to know the first one's work. Titles are
+// those of the host's language, and an empty report has no table.
+TEST_F(SpotReportJob, ReportsReplaceTheLastOne) {
+  BVStringDB texts;
+  texts.GetStrings().SetString("SpotColorReportTitle/" + BVLanguage::GetLanguageCode(1), "Unsere");
+  BVLanguage::GetInstance()->AddStringDB(texts);
+  BVLanguage::GetInstance()->SetLanguage(1);
+  for (const char* format : {"HTML", "XML", "Text", "CGATS.17", "CxF"}) {
+    const bool isMeasurement = *format == 'C';
+    std::filesystem::remove(folder + "out.txt");
+    for (const char* names : {"Press", isMeasurement ? "Press" : "Plain", "Press"}) {
+      EXPECT_NO_THROW(Run(format, names)) << format;
+    }
+  }
+  BVLanguage::GetInstance()->SetLanguage(0);
 }
 
 // A section for each configuration that has something to tell, in the order of the list.
