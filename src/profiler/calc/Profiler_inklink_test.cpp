@@ -109,7 +109,20 @@ TEST_F(InkLinks, EvenTones) {
     profiler.SetOption("LinearizationTVIChannel1", gains);
     EXPECT_ERROR(3, profiler.CalcProfile());
   }
-  SetOptions({{"LinearizationTVIChannel1", ""}, {"LinearizationType", "G7-CMYK"}});
+  SetOptions({{"LinearizationTVIChannel1", ""}, {"DstProfile", ""}});
+  BVMatrix inks = ramps;
+  inks.SetRow(2, BVVector(ramps.GetCols()));
+  profiler.SetData(inks, colors->ApplyMatrix(inks));
+  try {
+    profiler.CalcProfile();
+    ADD_FAILURE() << "yellow was not printed";
+  } catch (const BVError& error) {
+    EXPECT_EQ(error.GetCode(), BVError::NotFound);
+    EXPECT_NE(std::string(error.GetMessage()).find("Yellow"), std::string::npos);
+  }
+  profiler.SetData(BVMatrix(), BVMatrix());
+  profiler.SetOption("DstProfile", kPressFile.GetPath());
+  SetOptions({{"LinearizationType", "G7-CMYK"}});
   EXPECT_LT(Calc(BVVector(4, kColorCMYK)).GetMax(), 0.1);
 }
 

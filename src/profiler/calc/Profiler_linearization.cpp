@@ -29,12 +29,18 @@ struct Patches {
   BVPtr<BVTrafo> model;
 };
 
-// A curve through values that rise together. Ramps of other channels repeat the value of paper.
-void SetCurve(BVCurveLinearization& curve, BVVector x, BVVector y) {
+// A curve through a channel's values, which rise together. Ramps of other channels repeat the value
+// of paper. `missing` is the error for a channel that was not printed.
+void SetCurve(BVColorLinearization& curves, i32 channel, const BVMatrix& from, const BVMatrix& to,
+              i32 missing) {
+  BVVector x = from.GetRow(channel), y = to.GetRow(channel);
   x.Sort();
   y.Sort();
   const double largest = x.GetDim() > 0 ? x[x.GetDim() - 1] : 0;
-  if (largest <= 0) BVRaise(BVError::DivZero, kSource, __LINE__, "a channel without tones");
+  if (largest <= 0) {
+    const BVString name = BVColors::GetChannelName(from.GetType(), channel, BVColors::kLongName);
+    BVRaise(missing, kSource, __LINE__, ("no patch has a tone of " + name).CStr());
+  }
   BVVector places, values;
   for (i32 i = 0; i < x.GetDim();) {
     const i32 first = i;
@@ -43,7 +49,8 @@ void SetCurve(BVCurveLinearization& curve, BVVector x, BVVector y) {
     places.InsertAt(places.GetDim(), x[first] / largest);
     values.InsertAt(values.GetDim(), sum / (i - first) / largest);
   }
-  curve.SetFromPoints(places, values, BVCurveLinearization::kSmooth, kCurveEntries);
+  curves.GetCurve(channel).SetFromPoints(places, values, BVCurveLinearization::kSmooth,
+                                         kCurveEntries);
 }
 
 // Grays are mixed of the first three channels, which are cyan, magenta and yellow: wherever the
@@ -130,7 +137,7 @@ void AddToneGains(BVTNRProfiler& profiler, const BVMatrix& device, BVColorLinear
   aims.ConcatCurves(&curves);
   const BVMatrix values = aims.ApplyMatrix(device);
   for (i32 i = 0; i < aims.GetChannelCount(); ++i) {
-    SetCurve(curves.GetCurve(i), device.GetRow(i), values.GetRow(i));
+    SetCurve(curves, i, device, values, BVError::NotFound);
   }
 }
 
@@ -198,7 +205,7 @@ void BVTNRProfiler::CalcLinearizationDeviceLinkProfile(BVProgress* progress) {
       BVRaise(BVError::ArgErr, kSource, __LINE__, "curves lead to device values, not to colours");
     }
     for (i32 i = 0; i < device.GetRows(); ++i) {
-      SetCurve(curves->GetCurve(i), device.GetRow(i), measured.GetRow(i));
+      SetCurve(*curves, i, device, measured, BVError::DivZero);
     }
   } else if (const auto reference = NewProfileDataTrafo("RefProfile", kIntentAbsolute)) {
     BVCalcRefColorLinearization(device, measured, device, reference->ApplyMatrix(device), 0)
