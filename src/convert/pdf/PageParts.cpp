@@ -16,6 +16,7 @@
 #include "pdf/document/Info.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/document/PageTree.h"
+#include "pdf/document/Structure.h"
 
 namespace {
 
@@ -154,7 +155,8 @@ class PDFMixedObjects {
   std::map<u64, PDFOpaqueImage> images;
   // By what they were, and what they paint.
   using Forms = std::map<std::pair<u64, std::string>, PDFObj>;
-  Forms forms, lowerForms;  // the latter belong to the copy of the document
+  Forms forms, lowerForms;            // the latter belong to the copy of the document
+  std::map<u64, PDFObj> taggedForms;  // the first one that took the place of each form
   PDFTextWidths widths;
 
   // Objects without a number are known by their places in memory, which nothing else may take.
@@ -179,12 +181,13 @@ class Parting : public PDFPaintScan {
 
   // Of a page.
   Parting(const PDFObj& page, Part part, PDFPageParts::Objects& objects, PDFMixedObjects& known,
-          Resources& used)
+          Resources& used, std::set<i32>& tags)
       : PDFPaintScan(page, PDFGraphicState()),
         part_(part),
         objects_(objects),
         known_(known),
-        used_(used) {}
+        used_(used),
+        tags_(tags) {}
 
   static PDFObj MakeResources(PDFDoc& document, const Resources& used);
 
@@ -220,6 +223,7 @@ class Parting : public PDFPaintScan {
    public:
     explicit Output(Parting& part) : part_(part) {}
     void Write(PDFAtom op, const BVArray<PDFObj>& operands) override {
+      if (op == "BDC"_pdf && part_.IsTornApart(operands)) return part_.WriteTag(operands);
       part_.NoteUse(op, operands);
       part_.WriteOperands(operands);
       part_.WriteOperator(op);
@@ -236,6 +240,7 @@ class Parting : public PDFPaintScan {
         objects_(parent.objects_),
         known_(parent.known_),
         used_(used),
+        tags_(parent.tags_),
         drawnBy_(&parent),
         depth_(parent.depth_ + 1),
         mixing_(mixing) {}
@@ -258,6 +263,9 @@ class Parting : public PDFPaintScan {
   bool WriteForm(const PDFObj& form, Mixing mixing);
   void Draw(const PDFObj& object);
 
+  i32 GetTagNumber(const BVArray<PDFObj>& operands);
+  bool IsTornApart(const BVArray<PDFObj>& operands);
+  void WriteTag(const BVArray<PDFObj>& operands);
   void NoteUse(PDFAtom op, const BVArray<PDFObj>& operands);
   void Use(PDFAtom category, const PDFObj& name);
   PDFObj MakePlainState(const PDFObj& state);
@@ -266,6 +274,7 @@ class Parting : public PDFPaintScan {
   PDFPageParts::Objects& objects_;
   PDFMixedObjects& known_;
   Resources& used_;
+  std::set<i32>& tags_;  // numbers of those that the page has by now
   Parting* const drawnBy_ = nullptr;
   const i32 depth_ = 0;
   const Mixing mixing_ = Mixing::kNone;   // of the form as a whole
@@ -530,10 +539,39 @@ bool Parting::WriteForm(const PDFObj& form, Mixing mixing) {
     copy = doc_->Duplicate(form);
     copy.SetStreamData(content, false);
     copy.DictSet("Resources"_pdf, MakeResources(*doc_, used));
-    if (IsPlain()) copy.DictRemove("Group"_pdf);
+    if (IsPlain()) {
+      copy.DictRemove("Group"_pdf);
+      const auto [first, isNew] = known_.taggedForms.try_emplace(form.GetSameHash(), copy);
+      AddPDFTaggedForm(*doc_, isNew ? form : first->second, copy, isNew);
+    }
   }
   Draw(copy);
   return true;
+}
+
+// Of a content that belongs to the structure of the document; else -1.
+i32 Parting::GetTagNumber(const BVArray<PDFObj>& operands) {
+  PDFObj properties = operands.GetCount() == 2 ? operands[1] : PDFObj();
+  if (properties.GetType() == PDFObj::kName) {
+    properties = GetResource("Properties"_pdf, properties.GetName());
+  }
+  if (properties.GetType() != PDFObj::kDict) return -1;
+  return properties.DictGetInt(doc_->InternName("MCID"), -1);
+}
+
+// Whether the lower part has that tag already.
+bool Parting::IsTornApart(const BVArray<PDFObj>& operands) {
+  if (drawnBy_ || !IsPlain()) return false;
+  const i32 number = GetTagNumber(operands);
+  return number >= 0 && !tags_.insert(number).second;
+}
+
+void Parting::WriteTag(const BVArray<PDFObj>& operands) {
+  const i32 number = AddPDFTaggedPart(*doc_, content_, GetTagNumber(operands));
+  const PDFObj properties = PDFObj::NewDict();
+  if (number >= 0) properties.DictSet(doc_->InternName("MCID"), number);
+  WriteOperands({operands[0], properties});
+  WriteOperator("BDC"_pdf);
 }
 
 void Parting::Use(PDFAtom category, const PDFObj& name) {
@@ -602,7 +640,7 @@ class Writer {
 
   BVString Write(Part part) {
     BVBuffer content;
-    Parting parting(page_, part, objects_, known_, used_);
+    Parting parting(page_, part, objects_, known_, used_, tags_);
     TryPDFEntry([&] {
       parting.Run(OpenPDFPageContents(page_.DictGet("Contents"_pdf), kIgnoreDamage).Get(),
                   &content);
@@ -621,6 +659,7 @@ class Writer {
   PDFMixedObjects& known_;
   const PDFObj& page_;
   Parting::Resources used_;
+  std::set<i32> tags_;
 };
 
 }  // namespace
@@ -630,7 +669,8 @@ PDFPageParts::PDFPageParts(const PDFObj& page, bool flattensOverprint,
                            const std::shared_ptr<PDFMixedObjects>& known)
     : objects_(new Objects{flattensOverprint, {}, {}}), known_(known) {
   Parting::Resources used;
-  Parting all(page, Part::kAll, *objects_, *known_, used);
+  std::set<i32> tags;
+  Parting all(page, Part::kAll, *objects_, *known_, used, tags);
   TryPDFEntry([&] {
     all.Run(OpenPDFPageContents(page.DictGet("Contents"_pdf), kIgnoreDamage).Get(), nullptr);
   });

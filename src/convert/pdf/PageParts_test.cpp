@@ -88,6 +88,61 @@ TEST(PDFPageParts, TakeFormsApart) {
   EXPECT_EQ(ReadData(page.DictGet("Contents"_pdf)), "");
 }
 
+// Readers aloud find both parts of a paragraph.
+TEST(PDFPageParts, TagBothPartsOfWhatTheyTearApart) {
+  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+  document->Open(MakeInput(MakePDF(
+      {"<</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents 4 0 R/StructParents 7"
+       "/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
+       MakeStreamObject("",
+                        "/P<</MCID 0>>BDC 45 45 9 9 re f 0 0 9 9 re f EMC "
+                        "/Half gs 40 40 20 20 re f"),
+       "<</Type/StructTreeRoot/K 6 0 R/ParentTree<</Nums[7[6 0 R]]>>>>",
+       "<</S/P/P 5 0 R/Pg 3 0 R/K 0>>"})));
+  const PDFObj page = GetPDFPages(document.Get())[0];
+  const BVString upper = PDFPageParts(page, false, {}, NewPDFMixedObjects()).LeaveOpaque(page);
+  EXPECT_NE(ReadData(page.DictGet("Contents"_pdf)).find("/MCID 0"), std::string::npos);
+  EXPECT_NE(upper.Find("/MCID 1"), -1) << upper.CStr();
+  const PDFObj root = document->GetRoot().DictGet(document->InternName("StructTreeRoot"));
+  const PDFObj kids = root.DictGet("K"_pdf).DictGet("K"_pdf);
+  ASSERT_EQ(kids.GetType(), PDFObj::kArray);
+  EXPECT_TRUE(kids.ArrayAt(0).IsIntValue(0) && kids.ArrayAt(1).IsIntValue(1));
+  const PDFObj tree = root.DictGet(document->InternName("ParentTree"));
+  EXPECT_EQ(tree.DictGet(document->InternName("Nums")).ArrayAt(1).ArraySize(), 2);
+}
+
+TEST(PDFPageParts, KeepTheTagsOfForms) {
+  const std::string form =
+      "/Subtype/Form/BBox[0 0 100 100]/StructParents 7/Resources<</ExtGState<<"
+      "/Half<</ca .5>>>>>>";
+  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+  document->Open(MakeInput(MakePDF(
+      {"<</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents 4 0 R/Resources<</XObject<<"
+       "/Form 7 0 R>>>>>>",
+       MakeStreamObject("", "/Form Do"),
+       "<</Type/StructTreeRoot/K 6 0 R/ParentTree<</Nums[7[6 0 R]]>>>>",
+       "<</S/P/P 5 0 R/Pg 3 0 R/K<</Type/MCR/Stm 7 0 R/MCID 0>>>>",
+       MakeStreamObject(form,
+                        "/P<</MCID 0>>BDC 45 45 9 9 re f 0 0 9 9 re f EMC "
+                        "/Half gs 40 40 20 20 re f")})));
+  const PDFObj page = GetPDFPages(document.Get())[0];
+  PDFPageParts(page, false, {}, NewPDFMixedObjects()).LeaveOpaque(page);
+  const PDFObj forms = page.DictGet("Resources"_pdf).DictGet("XObject"_pdf);
+  const PDFObj kids = document->GetRoot()
+                          .DictGet(document->InternName("StructTreeRoot"))
+                          .DictGet("K"_pdf)
+                          .DictGet("K"_pdf);
+  ASSERT_EQ(forms.DictSize(), 2);
+  ASSERT_EQ(kids.ArraySize(), 2);
+  for (i32 i = 0; i < 2; ++i) {
+    const PDFObj stream = kids.ArrayAt(i).DictGet(document->InternName("Stm"));
+    EXPECT_TRUE(PDFObj::IsSame(stream, forms.DictValueAt(0)) ||
+                PDFObj::IsSame(stream, forms.DictValueAt(1)));
+  }
+}
+
 TEST(PDFPageParts, TakeOverprintForAMixtureWhereItIsLost) {
   const std::string content = "40 40 9 9 re f /Over gs 1 0 0 0 k 45 45 9 9 re f";
   EXPECT_EQ(PartPage(content, false).lower, "");

@@ -141,7 +141,100 @@ class Cleaner {
   i32 depth_ = 0;
 };
 
+// What a tree of numbers has for one of them, or null.
+PDFObj FindInNumberTree(const PDFObj& node, i32 number, i32 depth = 0) {
+  PDFDoc* const doc = node.GetOwner();
+  if (!doc || node.GetType() != PDFObj::kDict || depth > kDeepest) return PDFObj();
+  const PDFObj pairs = node.DictGet(doc->InternName("Nums")), kids = node.DictGet("Kids"_pdf),
+               limits = node.DictGet(doc->InternName("Limits"));
+  if (limits.GetType() == PDFObj::kArray && limits.ArraySize() == 2 &&
+      (number < limits.ArrayAt(0).GetInt() || number > limits.ArrayAt(1).GetInt())) {
+    return PDFObj();
+  }
+  for (i32 i = 1; pairs.GetType() == PDFObj::kArray && i < pairs.ArraySize(); i += 2) {
+    if (pairs.ArrayAt(i - 1).IsIntValue(number)) return pairs.ArrayAt(i);
+  }
+  for (i32 i = 0; kids.GetType() == PDFObj::kArray && i < kids.ArraySize(); ++i) {
+    const PDFObj found = FindInNumberTree(kids.ArrayAt(i), number, depth + 1);
+    if (!found.IsNull()) return found;
+  }
+  return PDFObj();
+}
+
+// The elements that the contents of a page or form belong to, by their numbers; or null.
+PDFObj FindTagParents(PDFDoc& doc, const PDFObj& content) {
+  const PDFObj tree = doc.GetRoot().DictGet(doc.InternName("StructTreeRoot"));
+  const PDFObj place = content.DictGet(doc.InternName("StructParents"));
+  if (tree.GetType() != PDFObj::kDict || !place.IsNumber()) return PDFObj();
+  const PDFObj parents =
+      FindInNumberTree(tree.DictGet(doc.InternName("ParentTree")), place.GetInt());
+  return parents.GetType() == PDFObj::kArray ? parents : PDFObj();
+}
+
+// Has each kid of an element answer what takes its place.
+template <class Replace>
+void ReplaceKids(PDFDoc& doc, const PDFObj& element, const Replace& replace) {
+  const PDFAtom key = doc.InternName("K");
+  const PDFObj old = element.DictGet(key), kids = PDFObj::NewArray();
+  if (old.GetType() == PDFObj::kArray) {
+    for (i32 i = 0; i < old.ArraySize(); ++i) replace(old.ArrayAt(i), kids);
+  } else if (!old.IsNull()) {
+    replace(old, kids);
+  }
+  element.DictSet(key, kids);
+}
+
 }  // namespace
+
+void AddPDFTaggedForm(PDFDoc& doc, const PDFObj& form, const PDFObj& copy, bool isAlone) {
+  TryPDFEntry([&] {
+    const PDFAtom key = doc.InternName("Stm");
+    const PDFObj parents = FindTagParents(doc, form);
+    std::unordered_set<const PDFDict*> seen;
+    for (i32 i = 0; !parents.IsNull() && i < parents.ArraySize(); ++i) {
+      const PDFObj element = parents.ArrayAt(i);
+      if (element.GetType() != PDFObj::kDict || !seen.insert(element.AsDict()).second) continue;
+      ReplaceKids(doc, element, [&](const PDFObj& kid, const PDFObj& kids) {
+        const bool isOfForm =
+            kid.GetType() == PDFObj::kDict && PDFObj::IsSame(kid.DictGet(key), form);
+        if (!isOfForm || !isAlone) kids.ArrayAppend(kid);
+        if (!isOfForm) return;
+        const PDFObj moved = kid.Resolve().Clone();
+        moved.DictSet(key, copy);
+        kids.ArrayAppend(moved);
+      });
+    }
+  });
+}
+
+i32 AddPDFTaggedPart(PDFDoc& doc, const PDFObj& page, i32 number) {
+  i32 result = -1;
+  TryPDFEntry([&] {
+    const PDFObj parents = FindTagParents(doc, page);
+    if (parents.IsNull() || number >= parents.ArraySize()) return;
+    const PDFObj element = parents.ArrayAt(number);
+    if (element.GetType() != PDFObj::kDict) return;
+    const i32 next = parents.ArraySize();
+    ReplaceKids(doc, element, [&](const PDFObj& kid, const PDFObj& kids) {
+      kids.ArrayAppend(kid);
+      if (kid.IsIntValue(number)) {
+        kids.ArrayAppend(next);
+        result = next;
+      }
+      const PDFAtom key = doc.InternName("MCID");
+      if (kid.GetType() != PDFObj::kDict || !kid.DictGet(key).IsIntValue(number) ||
+          !kid.DictGet(doc.InternName("Stm")).IsNull()) {
+        return;
+      }
+      const PDFObj part = kid.Resolve().Clone();
+      part.DictSet(key, next);
+      kids.ArrayAppend(part);
+      result = next;
+    });
+    if (result >= 0) parents.ArrayAppend(element);
+  });
+  return result;
+}
 
 void RemoveLostPDFStructure(PDFDoc& doc, const BVArray<PDFObj>& pictures) {
   TryPDFEntry([&] { Cleaner(doc, pictures).Run(); });
