@@ -86,14 +86,27 @@ void PDFInfo::WalkResources(const PDFObj& holder) {
   WalkPatterns(resources.DictGet("Pattern"_pdf));
   ForEachEntry(resources.DictGet("ExtGState"_pdf),
                [&](const PDFObj& state) { AddExtGState(state); });
+  ForEachEntry(resources.DictGet("Font"_pdf), [&](const PDFObj& font) {
+    if (IsFontOfDrawings(font)) WalkNested(font);
+  });
+}
+
+// Contents within others: forms, tiles, and glyphs that are drawings.
+void PDFInfo::WalkNested(const PDFObj& holder) {
+  if (depth_ >= kMaxDepth) {
+    deferredForms_.Add(holder);
+    return;
+  }
+  ++depth_;
+  TryPDFEntry([&] { WalkResources(holder); });
+  --depth_;
 }
 
 void PDFInfo::WalkPatterns(const PDFObj& patterns) {
   ForEachEntry(patterns, [&](const PDFObj& pattern) {
     const PDFObj& type = pattern.DictGet("PatternType"_pdf);
-    if (type.IsIntValue(1) && pattern.DictGet("PaintType"_pdf).IsIntValue(1)) {
-      const PDFObj& resources = pattern.DictGet("Resources"_pdf);
-      if (resources.GetType() == PDFObj::kDict) resources_.Add(resources);
+    if (type.IsIntValue(1)) {
+      if (pattern.DictGet("Resources"_pdf).GetType() == PDFObj::kDict) WalkNested(pattern);
     } else if (type.IsIntValue(2)) {
       shadings_.Add(pattern.DictGet("Shading"_pdf));
       const PDFObj& state = pattern.DictGet("ExtGState"_pdf);
@@ -116,13 +129,7 @@ void PDFInfo::AddXObject(const PDFObj& object) {
 void PDFInfo::AddForm(const PDFObj& form) {
   if (!forms_.Add(form)) return;
   AddGroup(form.DictGet("Group"_pdf));
-  if (depth_ >= kMaxDepth) {
-    deferredForms_.Add(form);
-    return;
-  }
-  ++depth_;
-  TryPDFEntry([&] { WalkResources(form); });
-  --depth_;
+  WalkNested(form);
 }
 
 void PDFInfo::WalkDeferredForms() {

@@ -76,6 +76,7 @@ class PDFInfo : public BVObject {
   void WalkPages();
   void WalkNotes(const PDFObj& page);
   void WalkResources(const PDFObj& holder);
+  void WalkNested(const PDFObj& holder);
   void WalkPatterns(const PDFObj& patterns);
   void WalkDeferredForms();
   void AddXObject(const PDFObj& object);

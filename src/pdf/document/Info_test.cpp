@@ -222,6 +222,17 @@ TEST(PDFInfo, TransparencyAndOverprint) {
   }
 }
 
+TEST(PDFInfo, TransparencyInTilesAndGlyphs) {
+  const std::string soft = "/Resources<</ExtGState<</G<</ca .5>>>>>>";
+  for (const std::string& resources :
+       {std::string("/Pattern<</T 4 0 R>>"),
+        "/Font<</F<</Subtype/Type3/FontBBox[0 0 9 9]" + soft + ">>>>"}) {
+    const BVPtr<PDFInfo> info =
+        Analyze(OpenPage(resources, {MakeStreamObject("/PatternType 1/PaintType 2" + soft, "")}));
+    EXPECT_TRUE(info->HasTransparency()) << resources;
+  }
+}
+
 // Forms may draw themselves, or lie within each other as deep as a file has room.
 TEST(PDFInfo, EndlessForms) {
   constexpr i32 kForms = 20000;
