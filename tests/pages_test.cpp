@@ -658,6 +658,27 @@ TEST_F(Pages, OfGrayAloneAreMixedInGray) {
   }
 }
 
+// Inks that overprint must be mixed before they become light, and no press has this blue.
+TEST_F(Pages, HaveTheirBlueAlsoBesideOverprint) {
+  const std::string page = "<</Type/Page/Parent 2 0 R/Contents ", blue = "0 0 1 rg 0 0 60 60 re f ";
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                         "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 120 60]"
+                         "/Resources<</ExtGState<</Over<</OP true/op true/OPM 1>>>>>>>>",
+                         page + "5 0 R>>", page + "6 0 R>>", MakeStreamObject("", blue),
+                         MakeStreamObject("", blue + "0 1 0 0 k 60 0 60 60 re f /Over gs "
+                                                     "1 0 0 0 k 80 0 40 60 re f")}));
+  ChooseDevices("2", "default_cmyk.icc", "srgb.icc");
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  Plates alone = Separate("flat.pdf", 1), beside = Separate("flat.pdf", 2);
+  for (const auto& [ink, plate] : alone) {
+    EXPECT_NEAR(beside.at(ink)->GetRow(30)[20], plate->GetRow(30)[20], 1) << ink;
+  }
+  // As dark as both inks.
+  EXPECT_GT(beside.at("Cyan")->GetRow(30)[100], beside.at("Cyan")->GetRow(30)[70] + 50);
+  EXPECT_GT(beside.at("Magenta")->GetRow(30)[100], 100);
+}
+
 // Another press prints them as far as it can, and inks beside them stay what they are.
 TEST_F(Pages, KeepRGBThatNothingIsMixedWith) {
   PutFiveInkPress();

@@ -58,7 +58,7 @@ void AddFlatteningOptions(u32 resultType, BVDataBase& settings) {
   }
 }
 
-void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages) {
+void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages, PageColors colors) {
   const BVDataBase& chosen = info.settings.texts;
   BVDataBase options = MakeNestedSettings(info, Nesting::kPreprocessing, Extent::kAll);
   const auto copy = [&](const BVKeyName& key) {
@@ -68,7 +68,10 @@ void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages) {
     copy(key::Conversion[kind]);
     // Straight to the destination would pass over the document's colours.
     if (info.settings.Conversion[kind] == kObjectsStraight) {
-      options.SetInt(key::Conversion[kind], kObjectsToDocument);
+      const bool isLight =
+          kind == kRGBImage || kind == kRGBVector || kind == kLabImage || kind == kLabVector;
+      const bool stays = isLight && colors == PageColors::kInksAlone;
+      options.SetInt(key::Conversion[kind], stays ? kObjectsStay : kObjectsToDocument);
     }
     copy(key::SrcProfile[kind]);
     copy(key::Mode[kind]);
@@ -89,7 +92,7 @@ void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages) {
   options.SetString(key::SpotColorsConversion, "0");
   options.SetString(key::PreserveOverprint, "1");
   options.SetString(key::ImageCompressionMethod, "ZIP");
-  options.SetBool(key::HidePages, true);
+  options.SetBool(key::HidePages, colors == PageColors::kInksAlone);
   options.SetInt(key::PageRangeOption, PDFPageRange::kListed);
   options.SetString(key::PageRange,
                     BVString::IntArrayToString(pages).TrimChars().ReplaceChar(' ', ','));

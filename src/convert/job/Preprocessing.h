@@ -6,6 +6,10 @@
 // What the settings of a conversion get when its result is flattened: the options that a host has
 // chosen for that. `resultType` is that of the result's colours, 0 where nobody knows.
 void AddFlatteningOptions(u32 resultType, BVDataBase& settings);
-// Brings the current file into the document's own colours, as far as these pages go; the numbers
-// begin with 1. All others are hidden.
-void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages);
+// Brings these pages of the current file into the document's own colours; their numbers begin
+// with 1.
+enum class PageColors {
+  kAll,
+  kInksAlone,  // the others go their own way to the result. All other pages are hidden
+};
+void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages, PageColors colors);

@@ -108,6 +108,14 @@ void TransparencyReduction::ExtractLayers() {
   layers_ = RunNestedConversion(info_, Nesting::kLayers, job_.input, settings, nullptr, nullptr);
 }
 
+// By its number in the input.
+PDFInfo TransparencyReduction::AnalyzePage(i32 number) const {
+  PDFInfo page;
+  page.AnalyzePage(BVPtr<PDFDoc>(&info_.GetDocument(), false),
+                   info_.GetPDFInfo().GetPages().GetAt(number - 1));
+  return page;
+}
+
 // A proof shows how the press mixes its inks, and what would hide others in the result does not do
 // so in these.
 BVArray<i32> TransparencyReduction::FindPagesOfOwnInks() const {
@@ -120,8 +128,7 @@ BVArray<i32> TransparencyReduction::FindPagesOfOwnInks() const {
     if (!range.Contains(i + 1, pages.GetCount())) continue;
     bool isMixed = hiding.Find(i + 1) >= 0;
     if (info_.isProof && !isMixed) {
-      PDFInfo page;
-      page.AnalyzePage(BVPtr<PDFDoc>(&info_.GetDocument(), false), pages[i]);
+      const PDFInfo page = AnalyzePage(i + 1);
       isMixed =
           page.HasTransparency() || (!settings_.TR_PreserveOverprinting && page.HasOverprint());
     }
@@ -134,7 +141,14 @@ void TransparencyReduction::FlattenInOwnInks() {
   const BVArray<i32> pages = FindPagesOfOwnInks();
   if (pages.IsEmpty()) return;
   SetStatus("Preprocessing...");
-  ConvertPages(info_, pages);
+  // Where only overprint is flattened, RGB has the colour that it has on all other pages. Shadows
+  // would have a ring where they end.
+  BVArray<i32> blended;
+  for (const i32 page : pages) {
+    if (AnalyzePage(page).HasTransparency()) blended.Add(page);
+  }
+  if (!blended.IsEmpty()) ConvertPages(info_, blended, PageColors::kAll);
+  ConvertPages(info_, pages, PageColors::kInksAlone);
   Flatten(true, info_.sourceProfile);
   ShowPages();
   isFlattened_ = true;

@@ -27,6 +27,7 @@ class TransparencyReduction {
  private:
   bool IsNeeded() const;
   void ExtractLayers();
+  PDFInfo AnalyzePage(i32 number) const;
   BVArray<i32> FindPagesOfOwnInks() const;
   void FlattenInOwnInks();
   bool IsStillNeeded(PDFInfo& converted) const;
