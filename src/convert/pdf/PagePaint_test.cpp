@@ -7,24 +7,26 @@
 
 namespace {
 
-TEST(PagePaint, TellsWhoNeedsInks) {
+TEST(PagePaint, TellsWhatOverprints) {
   const struct {
     const char* content;
-    bool hasOtherColors, printsOverOthers;
+    bool printsOverOthers;
+    const char* spots = "";
   } cases[] = {
-      {"1 0 0 rg 0 0 9 9 re f 0.5 G 0 0 m 9 9 l S", false, false},
-      {"1 0 0 rg 0 0 9 9 re f 1 0 0 0 k", false, false},  // paints nothing with it
-      {"1 0 0 0 k 0 0 9 9 re f", true, false},
-      {"/Form Do", true, false},
-      {"/Over gs 0 1 0 0 k 0 0 9 9 re f", true, false},  // over paper
-      {"1 0 0 rg 0 0 9 9 re f /Over gs 0 1 0 0 k 0 0 9 9 re f", true, true},
-      {"1 0 0 rg 0 0 9 9 re f /Over gs 0 0 0 1 k 0 0 9 9 re f", true, false},
-      {"1 0 0 rg 0 0 9 9 re f /Over gs 0 0 0 .2 k 0 0 9 9 re f", true, true},
-      {"1 0 0 rg 0 0 9 9 re f /Over gs /Varnish cs 1 scn 0 0 9 9 re f", true, true},
-      {"1 0 0 rg 0 0 9 9 re f /Over gs /Form Do", true, true},
-      {"1 0 0 rg 0 0 9 9 re f /Over gs 0 0 1 rg 0 0 9 9 re f", false, false},  // hides anyway
-      {"/Pattern cs /Light scn 0 0 9 9 re f", false, false},
-      {"1 0 0 rg 0 0 9 9 re f /Over gs /Pattern cs /Inks scn 0 0 9 9 re f", true, true},
+      {"1 0 0 rg 0 0 9 9 re f 0.5 G 0 0 m 9 9 l S", false},
+      {"1 0 0 rg 0 0 9 9 re f 1 0 0 0 k", false},  // paints nothing with it
+      {"1 0 0 0 k 0 0 9 9 re f", false},
+      {"/Form Do", false},
+      {"/Over gs 0 1 0 0 k 0 0 9 9 re f", false},  // over paper
+      {"1 0 0 rg 0 0 9 9 re f /Over gs 0 1 0 0 k 0 0 9 9 re f", true},
+      {"1 0 0 rg 0 0 9 9 re f /Over gs 0 0 0 1 k 0 0 9 9 re f", false},
+      {"1 0 0 rg 0 0 9 9 re f /Over gs 0 0 0 .2 k 0 0 9 9 re f", true},
+      {"1 0 0 rg 0 0 9 9 re f /Over gs /Varnish cs 1 scn 0 0 9 9 re f", true, "Varnish"},
+      {"1 0 0 rg 0 0 9 9 re f /Over gs /Varnish CS 1 SCN 0 0 9 9 re S", true},
+      {"1 0 0 rg 0 0 9 9 re f /Over gs /Form Do", true},
+      {"1 0 0 rg 0 0 9 9 re f /Over gs 0 0 1 rg 0 0 9 9 re f", false},  // hides anyway
+      {"/Pattern cs /Light scn 0 0 9 9 re f", false},
+      {"1 0 0 rg 0 0 9 9 re f /Over gs /Pattern cs /Inks scn 0 0 9 9 re f", true},
   };
   for (const auto& c : cases) {
     const std::string tint =
@@ -45,20 +47,22 @@ TEST(PagePaint, TellsWhoNeedsInks) {
          MakeStreamObject("", c.content),
          MakeStreamObject("/Type/XObject/Subtype/Form/BBox[0 0 9 9]", "0 1 0 0 k 0 0 9 9 re f")})));
     const PDFPagePaint paint = LookAtPDFPagePaint(GetPDFPages(document.Get())[0]);
-    EXPECT_EQ(paint.hasOtherColors, c.hasOtherColors) << c.content;
     EXPECT_EQ(paint.printsOverOthers, c.printsOverOthers) << c.content;
+    EXPECT_EQ(BVString::Join(paint.spotsOverOthers.GetChannelNames(), " "), c.spots) << c.content;
   }
 }
 
 // Stamps are drawn on the page.
 TEST(PagePaint, CountsNotes) {
   const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
-  document->Open(MakeInput(MakePDF(
-      {"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
-       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Annots[4 0 R]>>",
-       "<</Subtype/Stamp/F 4/Rect[0 0 9 9]/AP<</N<</On 5 0 R>>>>>>",
-       MakeStreamObject("/Type/XObject/Subtype/Form/BBox[0 0 9 9]", "1 0 0 0 k 0 0 9 9 re f")})));
-  EXPECT_TRUE(LookAtPDFPagePaint(GetPDFPages(document.Get())[0]).hasOtherColors);
+  document->Open(MakeInput(
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Annots[4 0 R]>>",
+               "<</Subtype/Stamp/F 4/Rect[0 0 9 9]/AP<</N<</On 5 0 R>>>>>>",
+               MakeStreamObject("/Type/XObject/Subtype/Form/BBox[0 0 9 9]"
+                                "/Resources<</ExtGState<</Over<</OP true/OPM 1>>>>>>",
+                                "1 0 0 0 k 0 0 9 9 re f /Over gs 0 1 0 0 k 0 0 9 9 re f")})));
+  EXPECT_TRUE(LookAtPDFPagePaint(GetPDFPages(document.Get())[0]).printsOverOthers);
 }
 
 }  // namespace
