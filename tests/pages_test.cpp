@@ -247,6 +247,20 @@ TEST_F(Pages, BecomeImages) {
   ExpectSame(Separate("out.pdf", 2), second, 0);
 }
 
+// Only the pictures in a document become smaller, or sharper.
+TEST_F(Pages, HaveTheResolutionThatWasAskedFor) {
+  for (const char* key : {"TR_Reduce", "TR_Rasterize", "TR_RasterFormat", "RescaleActive"}) {
+    Set(key, "1");
+  }
+  Set("TR_RasterResolution", "144");
+  Set("RescaleDPI", "72");
+  Set("RescaleMinDPI", "72");
+  ASSERT_EQ(Convert("out.tif"), "");
+  BVPixMapTiff image;
+  image.Read(BVFileSpec((folder + "out_2.tif").c_str()));
+  EXPECT_EQ(image.GetWidth(), 240);
+}
+
 TEST_F(Pages, MayStandInSeveralPlaces) {
   Put("twice.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
                             "<</Type/Pages/Kids[3 0 R 3 0 R 4 0 R 3 0 R]/Count 4"

@@ -247,9 +247,12 @@ void DocumentJob::SettleForPages() {
       setDefault(key, joinsObjects ? "1" : "0");
     }
   }
+  // Results carry their settings along, and hosts may take these for other documents.
+  if (info_.nesting == Nesting::kNone && (isReduced_ || settings_.TR_Preprocessing)) {
+    texts.SetBool(key::TR_Preprocessing, isReduced_);
+  }
   if (isReduced_) {
     if (settings_.TR_Preprocess) AddFlatteningOptions(info_.resultType, texts);
-    texts.SetBool(key::TR_Preprocessing, true);
     // Pages that become images count as a whole.
     if (settings_.TR_Rasterize) texts.SetBool(key::OptimizeCalcInkAmount, false);
     const i32 option = settings_.PageRangeOption;
@@ -302,8 +305,10 @@ void DocumentJob::ConvertImages() {
     progress.SetRange(start + part * i, start + part * (i + 1));
     BVFileSpec output = job_.outputs.GetAt(i);
     info_.inkBefore = info_.inkAfter = BVVector();
-    ConvertImage(info_, info_.currentFiles.GetAt(i), output, settings_, matcher_,
-                 imageProcessor_.GetOrNull(), &progress, countsInk_);
+    // Pages have the resolution that was asked for, and their pictures were processed before.
+    BVPixMapProcessor* const processor = info_.isRasterized ? nullptr : imageProcessor_.GetOrNull();
+    ConvertImage(info_, info_.currentFiles.GetAt(i), output, settings_, matcher_, processor,
+                 &progress, countsInk_);
     isCounted &= info_.inkBefore.GetDim() > 0;
     before.AddInkAmounts(info_.inkBefore);
     after.AddInkAmounts(info_.inkAfter);
