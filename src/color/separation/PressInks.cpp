@@ -7,6 +7,7 @@
 #include "color/cie/XYZTrafoBase.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "color/space/ProcessInkNames.h"
 
 namespace {
 
@@ -46,11 +47,13 @@ class InkNames {
       names_.Add(name.IsEmpty() ? BVColors::GetColorName(lab.GetColumn(i)) : name);
     }
   }
-  i32 FindOnly(const char* name) const {
+  // An ink of CMYK, by its place there.
+  i32 FindOnly(i32 ink) const {
+    const BVString name = BVInkColorSpace::MakeCMYK().GetChannelName(ink);
     i32 found = -1;
     for (i32 i = 0; i < names_.GetCount(); ++i) {
-      const bool isNumbered = names_.GetAt(i).Find(name + BVString("-")) == 0;
-      if (!isNumbered && !BVInkColorSpace::ChannelNamesMatch(names_.GetAt(i), name)) continue;
+      const bool isNumbered = names_.GetAt(i).Find(name + "-") == 0;
+      if (!isNumbered && !IsProcessInkName(names_.GetAt(i), ink)) continue;
       if (found >= 0 || isNumbered) return -1;
       found = i;
     }
@@ -63,8 +66,8 @@ class InkNames {
 
 void FindColors(const BVMatrix& lab, u32 mask, const InkNames& names, BVPressInks& inks) {
   constexpr double kNamed = 1.5;
-  const i32 cyanByName = names.FindOnly("Cyan"), magentaByName = names.FindOnly("Magenta"),
-            yellowByName = names.FindOnly("Yellow");
+  const i32 cyanByName = names.FindOnly(0), magentaByName = names.FindOnly(1),
+            yellowByName = names.FindOnly(2);
   inks.cyan = inks.magenta = inks.yellow = -1;
   double bestCyan = 20, bestMagenta = 15, bestYellow = 15;
   for (i32 i = 0; i < lab.GetCols(); ++i) {
@@ -99,7 +102,7 @@ void FindBlack(const BVMatrix& lab, u32 mask, const InkNames& names, BVPressInks
     if (i >= 0) leastChroma = std::min(leastChroma, getChroma(i));
   }
   const double chromaLimit = std::max(15.0, 0.5 * leastChroma);
-  const i32 named = names.FindOnly("Black");
+  const i32 named = names.FindOnly(3);
   inks.black = -1;
   double nearest = 0;
   for (i32 i = 0; i < lab.GetCols(); ++i) {

@@ -34,6 +34,7 @@ TEST(PressInks, TheNameTellsWhichOfTwoBlacksIsMeant) {
     return FindPressInks(&press, BVPressInks::kAll, BVInkColorSpace(names)).black;
   };
   EXPECT_EQ(find("Text", "black"), 4);
+  EXPECT_EQ(find("Text", "Schwarz"), 4);
   EXPECT_EQ(find("Black", "Deep"), 0);
   // As our own profiles name them by their colours.
   EXPECT_EQ(find("Black", "Black-2"), 0);

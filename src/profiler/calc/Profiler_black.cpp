@@ -156,8 +156,7 @@ void BVTNRProfiler::CalcBlackpoint(BVTrafo* device, BVChannelOrderTrafo* order,
       blackTotal = std::min(blackTotal, inkTotal);
     }
     // Four full inks are the ordered ones, wherever the device has them.
-    const bool isOrdered = text == kAllFull && active == kAllChannels;
-    if (order && order->GetChannelCount() <= black.GetDim() && !isOrdered) {
+    if (order && order->GetChannelCount() <= black.GetDim() && !(text == kAllFull)) {
       ClearInactive(black, active);
       black = order->NewInverse()->Apply(black);
     }

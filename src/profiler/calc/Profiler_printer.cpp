@@ -88,11 +88,8 @@ void BVTNRProfiler::CalcPrtrProfile(BVProgress* progress) {
 void BVTNRProfiler::ChooseChannelOrder() {
   constexpr i32 kUsualBlack = 3;
   const BVPtr<BVTrafo> device = GetOption("ChannelOrder").IsEmpty() ? NewDstTrafo() : nullptr;
-  if (!device || device->GetSrcDim() < 4 || !BVColors::IsNColorType(device->GetSrcType()) ||
-      GetChannelsActive() != kAllChannels) {
-    return;
-  }
-  const BVPressInks inks = FindPressInks(device.Get());
+  if (!device || device->GetSrcDim() < 4 || !BVColors::IsNColorType(device->GetSrcType())) return;
+  const BVPressInks inks = FindPressInks(device.Get(), GetChannelsActive());
   const bool areFirst =
       inks.black == kUsualBlack && std::max({inks.cyan, inks.magenta, inks.yellow}) < kUsualBlack;
   if (inks.HasCMYK() && !areFirst) NoteOption("ChannelOrder", "Auto");

@@ -314,7 +314,7 @@ BVPtr<BVMultiColorGeneration> BVTNRProfiler::NewMCSeparation(const char* default
   inks->SetPreservePrimaries(GetNumberOption("PreservePrimaries", "-1"));
   if (active != kAllChannels) {
     Log("NewMCSeparation() use 'ChannelsActive' for MC separation");
-    inks->SetChannelsActive(active);
+    inks->SetChannelsActive(OrderActive(active, NewChannelOrder().GetOrNull()));
   }
   if (blackPoint.GetDim() > 4 && blackPoint.GetMax(4) > 0) {
     inks->SetBlackPoint(blackPoint);

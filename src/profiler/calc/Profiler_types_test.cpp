@@ -340,4 +340,25 @@ TEST_F(ProfileTypes, TestCharts) {
   EXPECT_ERROR(BVError::ArgErr, profiler.CalcProfile());
 }
 
+// The inks that are left are treated in the order of CMYK, too.
+TEST(ProfilerTypes, ChosenInksMayStandAnywhere) {
+  constexpr i32 kYellow = 3;
+  const BVPtr<BVTrafo> press = BVNew<TestPressOfInks>("KCMYO");
+  BVTNRProfiler profiler;
+  profiler.SetTrafo(press.Get());
+  for (const char* grid : {"GridA2B0", "GridA2B1", "GridB2A0", "GridB2A1"}) {
+    profiler.SetOption(grid, "9");
+  }
+  profiler.SetOption("GridA2B2", "2");
+  profiler.SetOption("GridB2A2", "2");
+  profiler.SetOption("ChannelsActive", "0 1 2 3");
+  profiler.CalcProfile();
+  const BVMatrix printed = profiler.GetResult()
+                               .GetInverseTrafo(kIntentPerceptual)
+                               ->ApplyMatrix(MakeGridPatches(kColorLab, 9));
+  EXPECT_GT(printed.GetRow(kYellow).GetMax(), 95);
+  EXPECT_LT(printed.GetRow(4).GetMax(), 1e-6);
+  EXPECT_STREQ(profiler.GetOption("ChannelOrder(Auto)").CStr(), "1 2 3 0 4");
+}
+
 }  // namespace
