@@ -140,8 +140,3 @@ i32 FindOppositeSolid(BVTrafo* trafo, const BVVector& color, i32 a, i32 b, i32 c
   const BVArray<i32> channels = {a, b, c};
   return channels.GetAt(FindHueSector(color, GetSolids(trafo, channels)));
 }
-
-void SetColorOrderFromTrafo(BVChannelOrderTrafo& order, BVTrafo* trafo, u32 mask) {
-  order.ClearOrder();
-  if (trafo) SetInkOrder(order, FindPressInks(trafo, mask));
-}

@@ -1,10 +1,9 @@
 // Tools for device models and the measured charts that they are made from: how far two transforms
-// differ, the corners that a chart lacks, which channels act as the process inks. Device values and
-// measurements are two matrices with a column for each patch, which these functions keep in step.
+// differ, the corners that a chart lacks. Device values and measurements are two matrices with a
+// column for each patch, which these functions keep in step.
 #pragma once
 
 #include "chart/generate/PatchSetGenerator.h"
-#include "color/separation/PressInks.h"
 
 // The largest difference along the ramps from paper to each solid; with fewer than 2 steps that of
 // the solids. Transforms that cannot be compared differ by the largest double.
@@ -23,17 +22,3 @@ double GetMaxRelativeLuminance(BVTrafo* trafo);
 BVMatrix MakeSamplingColors(BVTrafo* trafo, i32 countPerChannel = 0);
 // Of three channels the one whose solid stands opposite to a colour.
 i32 FindOppositeSolid(BVTrafo* trafo, const BVVector& color, i32 a, i32 b, i32 c);
-
-void SetColorOrderFromTrafo(BVChannelOrderTrafo& order, BVTrafo* trafo, u32 mask = 0xFFFF);
-
-// Other names for what PressInks.h has.
-using BVProcessChannels = BVPressInks;
-inline BVPressInks FindPrimaryChannels(BVTrafo* trafo, u32 mask = BVPressInks::kAll) {
-  return FindPressInks(trafo, mask);
-}
-inline void SetPrimaryOrder(BVChannelOrderTrafo& order, const BVPressInks& inks) {
-  SetInkOrder(order, inks);
-}
-inline BVPtr<BVChannelOrderTrafo> NewProcessInkOrder(BVTrafo* device) {
-  return NewInkOrder(FindPressInks(device));
-}

@@ -7,11 +7,11 @@
 #include "chart/model/ColorSet.h"
 #include "color/cie/ICCIntent.h"
 #include "color/separation/ColorSeparation.h"
+#include "color/separation/PressInks.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "device/inverse/AutoSeparation.h"
 #include "device/model/ChartFit.h"
-#include "device/model/DeviceData.h"
 #include "device/profile/FilterICCProfile.h"
 #include "math/trafo/ChannelOrderTrafo.h"
 #include "math/trafo/TrafoList.h"
@@ -107,7 +107,7 @@ BVPtr<BVChannelOrderTrafo> BVTNRProfiler::NewChannelOrder() {
 BVPtr<BVChannelOrderTrafo> BVTNRProfiler::NewAutoChannelOrder(u32 active) {
   const BVPtr<BVTrafo> device = NewDstTrafo();
   BVPtr<BVChannelOrderTrafo> order = BVNew<BVChannelOrderTrafo>();
-  SetColorOrderFromTrafo(*order, device.GetOrNull(), active);
+  SetInkOrder(*order, FindPressInks(device.GetOrNull(), active));
   if (order->GetChannelCount() == 0) return nullptr;
   BVArray<i32> channels(device->GetSrcDim());
   for (i32 i = 0; i < channels.GetCount(); ++i) channels[i] = order->MapChannel(i);
