@@ -6,6 +6,7 @@
 
 #include "base/core/Error.h"
 #include "base/core/Progress.h"
+#include "chart/generate/PatchSetGenerator.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/ColorDifference.h"
 #include "color/cie/XYZ2Emission.h"
@@ -222,9 +223,12 @@ BVMatrix BlendByWhiteDistance(const BVMatrix& device, const BVMatrix& target,
   return result;
 }
 
-BVMatrix RebuildBlackMixing(const BVMatrix& device, const BVMatrix& measured, u32 mode,
+BVMatrix RebuildBlackMixing(const BVMatrix& patches, const BVMatrix& measured, u32 mode,
                             BVProgress* progress) {
-  if (device.GetRows() < 4) BVRaise(BVError::WrongDataType, "BVColorTools", __LINE__);
+  if (patches.GetRows() < 4) BVRaise(BVError::WrongDataType, "BVColorTools", __LINE__);
+  // Black is the fourth ink from here on, wherever the press has it.
+  const BVPtr<BVChannelOrderTrafo> order = NewInkOrder(FindPressInks(patches, measured));
+  const BVMatrix device = order ? order->NewInverse()->ApplyMatrix(patches) : patches;
   const u32 type = device.GetType(), resultType = GetResultType(measured);
   BVVector measuredBlack, paper;
   CalcBlackAndWhitePoint(device, measured, measuredBlack, paper, 0);

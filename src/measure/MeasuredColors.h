@@ -32,5 +32,5 @@ enum BVBlackMixing : u32 {
   kMixByLightness = 4,    // the colour without black, as light as measured
   kMixScaled = 5,         // the measured colour, with the lightness that both suggest
 };
-BVMatrix RebuildBlackMixing(const BVMatrix& device, const BVMatrix& measured, u32 mode,
+BVMatrix RebuildBlackMixing(const BVMatrix& patches, const BVMatrix& measured, u32 mode,
                             BVProgress* progress);

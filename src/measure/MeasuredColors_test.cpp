@@ -99,6 +99,18 @@ TEST(MeasuredColors, BlackMixing) {
     // The press mixes as the model does: little changes.
     EXPECT_LT(difference.CalcDeltas(measured, rebuilt).GetMean(), mode == 6 ? 0.01 : 6) << mode;
   }
+  // Black may be any of the inks.
+  TestPressOfInks blackLast("CMYK"), blackFirst("KCMY");
+  const BVMatrix last = MakeGridPatches(kColor4CLR, 3);
+  BVMatrix first = last;
+  for (i32 ink = 0; ink < 4; ++ink) first.SetRow((ink + 1) % 4, last.GetRow(ink));
+  const BVMatrix colors = blackLast.ApplyMatrix(last);
+  EXPECT_LT(difference.CalcDeltas(colors, blackFirst.ApplyMatrix(first)).GetMax(), 1e-6);
+  EXPECT_LT(difference
+                .CalcDeltas(RebuildBlackMixing(last, colors, 1, nullptr),
+                            RebuildBlackMixing(first, colors, 1, nullptr))
+                .GetMax(),
+            1e-6);
   EXPECT_ERROR(BVError::WrongDataType, RebuildBlackMixing(BVMatrix(3, 1, kColorCMY),
                                                           BVMatrix(3, 1, kColorLab), 1, nullptr));
 }
