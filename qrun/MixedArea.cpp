@@ -40,7 +40,9 @@ std::vector<std::pair<i32, i32>> MatchPlates(const BVPixMapTiff& a, const BVPixM
 
 MixedArea::MixedArea(const BVFileSpec& all, const BVFileSpec& opaque) {
   // Of pixels of a 150th of an inch: edges of letters belong to the picture, and small holes go.
-  constexpr i32 kRounding = 1, kMargin = 1, kHole = 3, kNear = 8;
+  // The margin is two pixels at 72 dpi, as viewers move images by nearly one: objects that go on
+  // below the picture would show a gap.
+  constexpr i32 kRounding = 1, kMargin = 4, kHole = 3, kNear = 8;
   BVPixMapTiff a, b;
   OpenRows(a, all);
   OpenRows(b, opaque);

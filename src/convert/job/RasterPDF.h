@@ -1,5 +1,5 @@
-// Puts images of pages into a document, in place of what the pages draw. Inks look in them as the
-// document says.
+// Puts images of pages into a document, in place of what the pages draw or between their objects.
+// Inks look in them as the document says.
 #pragma once
 
 #include <optional>
