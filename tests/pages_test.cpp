@@ -1563,6 +1563,36 @@ TEST_F(Pages, ShowTilesWhereTheyLie) {
   EXPECT_EQ(row[557], row[1]);
 }
 
+// An image with soft edges goes on below the picture of these, and viewers move both to whole
+// pixels.
+TEST_F(Pages, ShowNoGapWhereSoftEdgesBegin) {
+  constexpr int kSize = 100;
+  std::string mask;
+  for (int i = 0; i < kSize * kSize; ++i) {
+    const double away = std::hypot(i % kSize - 49.5, i / kSize - 49.5);
+    mask += static_cast<char>(static_cast<u8>(127.5 * std::erfc((away - 40) / 2.6)));
+  }
+  const std::string size = "/Subtype/Image/Width 100/Height 100/BitsPerComponent 8/ColorSpace";
+  Put("disk.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents 4 0 R/Resources<<"
+               "/XObject<</Disk 5 0 R>>>>>>",
+               MakeStreamObject("", "100 0 0 90 0 5 cm /Disk Do"),
+               MakeStreamObject(size + "/DeviceGray/SMask 6 0 R", std::string(kSize * kSize, 0)),
+               MakeStreamObject(size + "/DeviceGray", mask)}));
+  RunQRun({"--reduce", (folder + "disk.pdf").c_str(), (folder + "flat.pdf").c_str()}, 600, nullptr);
+  const std::string command =
+      "pdftoppm -gray -r 72 -singlefile " + folder + "flat.pdf " + folder + "flat";
+  ASSERT_EQ(std::system(command.c_str()), 0);
+  const std::string image = Text("flat.pgm");
+  const size_t pixels = image.size() - kSize * kSize;
+  for (int i = 0; i < kSize * kSize; ++i) {
+    if (std::hypot(i % kSize - 49.5, (i / kSize - 49.5) / .9) > 35) continue;
+    EXPECT_LT(static_cast<u8>(image[pixels + static_cast<size_t>(i)]), 20)
+        << i % kSize << " " << i / kSize;
+  }
+}
+
 TEST_F(Pages, ShareThePictureOfWhatAllOfThemMix) {
   const std::string page = "<</Type/Page/Parent 2 0 R/Resources 5 0 R/Contents ";
   const auto paint = [](const char* text) {
