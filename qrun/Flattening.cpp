@@ -39,7 +39,7 @@ struct Mixture {
   PDFRect sheet;    // in units, as all places
   // The picture has the colours of the page: RGB, GRAY, or any other for inks.
   u32 colorType = 0;
-  bool hasNamedInks = false;
+  bool hasNamedInks = false, hasCMYK = false;
   PDFObj rgbSpace;
   BVFileSpec rgbProfile;  // of that space; unnamed for RGB of a device
 };
@@ -135,6 +135,7 @@ Mixture Flattening::DescribePage(const PDFObj& page) {
   mixture.sheet = GetSheet(page);
   const PDFPageColors colors = FindPDFPageColors(page);
   mixture.hasNamedInks = colors.hasNamedInks;
+  mixture.hasCMYK = colors.hasCMYK;
   if (colors.hasRGB && !colors.hasCMYK) {
     mixture.colorType = kColorRGB;
   } else {
@@ -216,6 +217,7 @@ class Drawings {
     own.resolution = resolution;
     own.colorType = mixture.colorType;
     own.hasNamedInks &= mixture.hasNamedInks;
+    own.hasCMYK = mixture.hasCMYK;
     if (mixture.colorType == kColorGray) own.profile = BVFileSpec();
     if (mixture.rgbProfile.HasName()) {
       own.profile = mixture.rgbProfile;
@@ -223,7 +225,7 @@ class Drawings {
     }
     const auto isAlike = [&own](const PageRun& run) {
       return run.drawing.colorType == own.colorType && run.drawing.resolution == own.resolution &&
-             run.drawing.hasNamedInks == own.hasNamedInks &&
+             run.drawing.hasNamedInks == own.hasNamedInks && run.drawing.hasCMYK == own.hasCMYK &&
              run.drawing.profile.GetPath() == own.profile.GetPath();
     };
     const auto alike = std::find_if(runs.begin(), runs.end(), isAlike);

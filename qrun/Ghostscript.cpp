@@ -139,14 +139,36 @@ void RunGhostscript(const BVArray<BVString>& command, const BVFileSpec& folder) 
 
 using Plates = std::vector<std::pair<BVString, BVFileSpec>>;
 
+bool IsBlank(const BVFileSpec& plate) {
+  BVPixMapTiff image;
+  image.OpenForStreaming(plate);
+  if (!image.codec.isStreamed) image.ReadStreamRest();
+  for (i32 y = 0; y < image.GetHeight(); ++y) {
+    const u8* const row = image.GetRow(y);
+    if (std::any_of(row, row + image.GetWidth(), [](u8 ink) { return ink > 0; })) return false;
+  }
+  return true;
+}
+
+// A press may have none of the inks of CMYK, for which there are plates in any case.
+Plates DropBlankPlates(const Plates& plates) {
+  Plates others;
+  for (const auto& plate : plates) {
+    if (!IsBlank(plate.second)) others.push_back(plate);
+  }
+  return others.empty() ? plates : others;
+}
+
 // Plates that a page lacks have no file then.
-Plates ArrangePlates(const Plates& plates, const std::vector<BVArray<BVString>>& spaces) {
+Plates ArrangePlates(const Plates& plates, const PageDrawing& drawing) {
+  const Plates used =
+      drawing.hasCMYK || drawing.inkSpaces.empty() ? plates : DropBlankPlates(plates);
   Plates best;
-  for (const BVArray<BVString>& inks : spaces) {
+  for (const BVArray<BVString>& inks : drawing.inkSpaces) {
     if (!best.empty() && static_cast<size_t>(inks.GetCount()) >= best.size()) continue;
     Plates arranged;
     for (const BVString& ink : inks) arranged.emplace_back(ink, BVFileSpec());
-    const bool holdsAll = std::all_of(plates.begin(), plates.end(), [&](const auto& plate) {
+    const bool holdsAll = std::all_of(used.begin(), used.end(), [&](const auto& plate) {
       const i32 place = inks.Find(plate.first);
       if (place >= 0) arranged[static_cast<size_t>(place)].second = plate.second;
       return place >= 0;
@@ -207,7 +229,7 @@ void DrawInOneRun(const PageDrawing& drawing, const BVArray<i32>& pages, const B
         const auto known = drawing.longInks.find(ink.CStr());
         if (known != drawing.longInks.end()) ink = known->second;
       }
-      JoinPlates(ArrangePlates(plates, drawing.inkSpaces), drawing.resolution, images[i]);
+      JoinPlates(ArrangePlates(plates, drawing), drawing.resolution, images[i]);
     }
   }
 }

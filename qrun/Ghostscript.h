@@ -25,6 +25,7 @@ struct PageDrawing {
   // The inks of spaces that the document has. Where one holds all of a page, the image has its
   // channels, and can take that space.
   std::vector<BVArray<BVString>> inkSpaces;
+  bool hasCMYK = true;  // else nothing but such spaces, and plates that stay blank are no inks
 };
 
 struct PageRun {

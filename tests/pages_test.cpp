@@ -1593,6 +1593,25 @@ TEST_F(Pages, ShowNoGapWhereSoftEdgesBegin) {
   }
 }
 
+// Ghostscript makes a plate for cyan in any case, and a press may have none.
+TEST_F(Pages, ShowPicturesInTheSpaceOfTheirObjects) {
+  Put("inks.pdf",
+      MakePDF(
+          {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+           "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</ColorSpace"
+           "<</Press 5 0 R>>/ExtGState<</Half<</ca .5>>>>>>>>",
+           MakeStreamObject("",
+                            "/Press cs 1 0 0 0 0 scn 0 0 60 60 re f /Half gs "
+                            "0 1 0 0 .5 scn 30 30 60 60 re f"),
+           "[/DeviceN[/Azure/Magenta/Yellow/Black/Orange]/DeviceCMYK 6 0 R]",
+           MakeStreamObject("/FunctionType 4/Domain[0 1 0 1 0 1 0 1 0 1]/Range[0 1 0 1 0 1 0 1]",
+                            "{pop}")}));
+  RunQRun({"--reduce", (folder + "inks.pdf").c_str(), (folder + "flat.pdf").c_str()}, 600, nullptr);
+  const std::string flat = Text("flat.pdf");
+  EXPECT_NE(flat.find("/Subtype /Image"), std::string::npos);
+  EXPECT_EQ(flat.find("/DeviceN"), flat.rfind("/DeviceN"));
+}
+
 TEST_F(Pages, ShareThePictureOfWhatAllOfThemMix) {
   const std::string page = "<</Type/Page/Parent 2 0 R/Resources 5 0 R/Contents ";
   const auto paint = [](const char* text) {
