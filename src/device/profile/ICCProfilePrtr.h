@@ -7,6 +7,7 @@
 
 #include <memory>
 
+#include "color/separation/PressInks.h"
 #include "device/profile/ICCProfileInput.h"
 
 class BVColorSeparationBase;
@@ -36,6 +37,8 @@ class BVICCProfilePrtr : public BVICCProfileInput {
   void SetSeparation(BVColorSeparationBase* separation, bool takeOver);
   // What splits further inks off; one that does not generate any is not kept.
   void SetMCSeparation(BVMultiColorGeneration* inks, bool takeOver);
+  // The inks that may be printed, a bit for each, where no separation leaves out the others.
+  void SetChannelsActive(u32 mask) { active_ = mask; }
 
   // All tables, white and black point. The model's colours count as measured. With device colours
   // of a chart in `samples` the tables have their grid points where the chart has its patches.
@@ -71,6 +74,7 @@ class BVICCProfilePrtr : public BVICCProfileInput {
   BVVector darkestColor_, untintedBlack_;
   double inkTotal_ = 0;
   bool isDarkestFinal_ = true;
+  u32 active_ = BVPressInks::kAll;
   BVPtr<BVColorSeparationBase> separation_;
   BVPtr<BVMultiColorGeneration> inks_;
 };

@@ -18,6 +18,7 @@
 #include "color/cie/RealColorTrafo.h"
 #include "color/cie/XYZTrafoBase.h"
 #include "color/separation/ColorSeparation.h"
+#include "color/space/ChannelTrafos.h"
 #include "color/space/ClipTrafo.h"
 #include "color/space/Colors.h"
 #include "color/space/InkLimitTrafo.h"
@@ -870,6 +871,7 @@ void InverseTable::Write(u32 signature, BVProgress* progress) {
   const BVPtr<BVTrafo> grid = NewGrid(part);
   stages_.grid.RemoveAll();
   stages_.grid.Append(grid);
+  if (task_.active != BVPressInks::kAll) stages_.grid.Append(BVNew<BVChannelTrafo>(task_.active));
   if (task_.isColorimetric) AppendRoom(stages_, type_);
   const i32 entries = pcs_ == kColorLab && task_.isColorimetric ? kLabEntries
                       : pcs_ == kColorXYZ && hasLiftedBlack_    ? 576
@@ -898,7 +900,13 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
     return AddGrayTable(*this, signature, *forward, gridSize, hasLiftedBlack, progress);
   }
 
-  InverseTask task{.forward = *forward,
+  // Inks that are off change nothing, so that no step counts on them.
+  BVPtr<BVTrafo> press(forward, false);
+  if (active_ != BVPressInks::kAll) {
+    press = BVNew<BVTrafoList>(std::initializer_list<BVPtr<BVTrafo>>{
+        BVNew<BVSetColorTypeTrafo>(type, type), BVNew<BVChannelTrafo>(active_), press});
+  }
+  InverseTask task{.forward = *press,
                    .toMedium = NewIntentMapping(intent, false),
                    .toPCS = NewIntentMapping(intent, true),
                    .separation = separation_.GetOrNull(),
@@ -906,9 +914,10 @@ void BVICCProfilePrtr::SetB2ATag(BVTrafo* forward, u32 signature, i32 deltaMetho
                    .deltaMethod = deltaMethod,
                    .gridSize = gridSize,
                    .isColorimetric = isColorimetric,
-                   .isSmooth = !isColorimetric && forward->GetSrcDim() == 4 && pcs == kColorLab};
+                   .isSmooth = !isColorimetric && forward->GetSrcDim() == 4 && pcs == kColorLab,
+                   .active = active_};
   task.model = BVNew<BVTrafoList>(std::initializer_list<BVPtr<BVTrafo>>{
-      BVPtr<BVTrafo>(forward, false), task.toMedium, BVNew<BVDefaultColorTrafo>(0, kColorLab)});
+      press, task.toMedium, BVNew<BVDefaultColorTrafo>(0, kColorLab)});
   const auto yellow = forward->GetSrcDim() > 4 ? BVOOGMappingTrafo::kPure
                       : task.isSmooth          ? BVOOGMappingTrafo::kSmooth
                                                : BVOOGMappingTrafo::kTrue;

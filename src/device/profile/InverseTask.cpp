@@ -9,6 +9,7 @@
 #include "color/cie/RealColorTrafo.h"
 #include "color/separation/ColorSeparation.h"
 #include "color/separation/PressInks.h"
+#include "color/space/ChannelTrafos.h"
 #include "color/space/Colors.h"
 #include "color/space/RGBXYZCurveTrafo.h"
 #include "device/inverse/InvColorTrafoBuilder.h"
@@ -27,7 +28,7 @@ BVMatrix MakeDeviceColors(const InverseTask& task, i32 steps) {
   constexpr i32 kGraySteps = 101;
   if (channels == 1) steps = kGraySteps;
   if (task.IsSeparated()) return SeparateInks(task, MakeGridPatches(kColorCMY, steps));
-  if (channels < 4) return MakeGridPatches(type, steps);
+  if (channels < 4) return BVChannelTrafo(task.active).ApplyMatrix(MakeGridPatches(type, steps));
   if (task.found && !task.found->mixtures.IsEmpty()) return task.found->mixtures;
   // The inverse decides which inks print a colour, also one that such a mixture shows.
   BVMultiColorGeneration plain(BVMultiColorGeneration::kPowerCurves);

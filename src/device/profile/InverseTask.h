@@ -38,6 +38,7 @@ struct InverseTask {
   bool isSmooth = false;       // rainbows have fewer edges where a table need not be exact
   bool hasLighterInk = false;  // than the paper
   BVPtr<BVTrafo> graysOfBlack = nullptr;  // see FindGraysOfBlack; null for most presses
+  u32 active = BVPressInks::kAll;         // where no separation knows
   FoundInks* found = nullptr;             // null where each table has a search of its own
 
   // Whether it is known how three inks become those of the device.

@@ -160,6 +160,8 @@ void BVTNRProfiler::CalcBlackpoint(BVTrafo* device, BVChannelOrderTrafo* order,
       ClearInactive(black, active);
       black = order->NewInverse()->Apply(black);
     }
+    // Of two or three inks, those that are off take no room from the others.
+    if (black.GetDim() < 4) ClearInactive(black, OrderActive(active, order));
     black = ReduceInkTotal(black, blackTotal);
   }
 

@@ -291,11 +291,17 @@ void BVTNRProfiler::CalcPrtrTables(BVICCProfilePrtr& profile, BVProgress* progre
                         GetBlackPointMode(GetOption("InkMax"), -1) == kBlackPointLock;
   profile.SetInkLimits(blackPoint, inkTotal, isChosen);
   profile.SetSeparation(separation.GetOrNull(), false);
+  // Two or three inks have no separation that leaves out those that are off.
+  const bool isSearched = BVColors::IsInkType(type) && BVColors::GetChannelCount(type) < 4;
+  const u32 searched =
+      isSearched ? OrderActive(GetChannelsActive(), order.GetOrNull()) : kAllChannels;
+  profile.SetChannelsActive(searched);
   bool hasInkRules = false;  // or a search for each colour
   const auto setExtraInks = [&](BVTrafo& press) {
     if (!BVColors::IsNColorType(type)) return;
     const bool isChosen = !GetOption("MultiColorGeneration").IsEmpty();
     NoteOption(kFoundInks, isChosen ? "0" : "1");
+    if (searched != kAllChannels) return;
     // Smooth and quick, but only for usual inks.
     const bool triesQuick = separation && !isChosen;
     BVPtr<BVMultiColorGeneration> inks = NewMCSeparation(triesQuick ? "3" : "0", blackPoint);

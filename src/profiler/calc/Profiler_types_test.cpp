@@ -361,4 +361,32 @@ TEST(ProfilerTypes, ChosenInksMayStandAnywhere) {
   EXPECT_STREQ(profiler.GetOption("ChannelOrder(Auto)").CStr(), "1 2 3 0 4");
 }
 
+TEST(ProfilerTypes, FewInksStayOff) {
+  constexpr double kTolerance = 2;
+  const struct {
+    const char *letters, *active;
+    i32 off;
+  } kCases[] = {{"MK", "1", 0}, {"CMK", "0 2", 1}};
+  for (const auto& [letters, active, off] : kCases) {
+    const BVPtr<BVTrafo> press = BVNew<TestPressOfInks>(letters);
+    const i32 inks = press->GetSrcDim(), black = inks - 1;
+    BVTNRProfiler profiler;
+    profiler.SetTrafo(press.Get());
+    profiler.SetOption("ProfileSize", "-1");
+    profiler.SetOption("ChannelsActive", active);
+    profiler.CalcProfile();
+    const BVICCProfile& profile = profiler.GetResult();
+    for (const i32 intent : {kIntentPerceptual, kIntentRelative, kIntentSaturation}) {
+      const BVMatrix printed =
+          profile.GetInverseTrafo(intent)->ApplyMatrix(MakeGridPatches(kColorLab, 9));
+      EXPECT_LT(printed.GetRow(off).GetMax(), 1e-6) << letters << " " << intent;
+      EXPECT_GT(printed.GetRow(black).GetMax(), 95) << letters << " " << intent;
+    }
+    BVVector gray = BVColors::GetWhite(press->GetSrcType());
+    gray[black] = 50;
+    const BVVector color = profile.GetForwardTrafo(kIntentRelative)->Apply(gray);
+    EXPECT_NEAR(profile.GetInverseTrafo(kIntentRelative)->Apply(color)[black], 50, kTolerance);
+  }
+}
+
 }  // namespace
