@@ -16,7 +16,8 @@ BVPtr<PDFDoc> MakePage(const std::string& content) {
       MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
                "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents 4 0 R/Resources<<"
                "/ExtGState<</Half<</ca .5>>/Multiply<</BM/Multiply>>/Over<</OP true/op true>>>>"
-               "/XObject<</Form 5 0 R>>/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"
+               "/XObject<</Form 5 0 R>>/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>"
+               "/Torn<</Type/Font/Subtype/Type1/Widths[(x)]>>>>"
                "/Properties<</Layer<</Type/OCG/Name(Layer)>>>>>>>>",
                MakeStreamObject("", content),
                MakeStreamObject(form + "/Group<</S/Transparency>>/Resources<</ExtGState<<"
@@ -57,6 +58,8 @@ TEST(PDFPageParts, LeaveObjectsWhereNothingMixedLiesOverThem) {
        "BT /F 9 Tf 12 TL 9 45 Td (below it) Tj T* T* (beside it) Tj ET " + soft,
        "q /F 9 Tf 12 TL BT 9 45 Td (below it) Tj ET Q ",
        "q /F 9 Tf 12 TL BT 9 21 Td (beside it) Tj ET Q "},
+      {"a text whose widths are damaged", "BT /Torn 9 Tf 9 45 Td (below it) Tj ET " + soft,
+       "q /Torn 9 Tf BT 9 45 Td (below it) Tj ET Q ", ""},
       {"text that is mixed can be found", "/Half gs BT /F 9 Tf (x) Tj ET",
        "q /Half gs /F 9 Tf BT 3 Tr (x) Tj 0 Tr ET Q ", ""},
       {"layers", "/OC /Layer BDC " + soft + "0 0 9 9 re f EMC", "",

@@ -7,35 +7,32 @@
 
 namespace {
 
-constexpr double kThousandth = .001, kUnknown = .8;
+constexpr double kThousandth = .001;
 constexpr double kAscent = 1.1, kDescent = .4;  // accents and tails stand out of the line
 
 // "W" of a font whose glyphs have numbers: runs of widths, and one width for many.
 void ReadRuns(const PDFObj& runs, std::map<i32, double>& widths) {
-  constexpr i32 kMost = 1 << 16;
-  for (i32 i = 0; i + 1 < runs.ArraySize();) {
-    const i32 first = runs.ArrayAt(i).GetInt();
+  constexpr i32 kGlyphs = 1 << 16;
+  // A few bytes may tell of all glyphs, again and again.
+  for (i32 i = 0, left = 2 * kGlyphs; i + 1 < runs.ArraySize() && left > 0;) {
     const PDFObj& next = runs.ArrayAt(i + 1);
-    if (next.GetType() == PDFObj::kArray) {
-      for (i32 k = 0; k < std::min(next.ArraySize(), kMost); ++k) {
-        widths[first + k] = next.ArrayAt(k).GetReal() * kThousandth;
-      }
-      i += 2;
-    } else {
-      const i32 last = std::min(next.GetInt(), kMost);
-      const double width = runs.ArrayAt(i + 2).GetReal() * kThousandth;
-      for (i32 glyph = std::max(first, 0); glyph <= last; ++glyph) widths[glyph] = width;
-      i += 3;
+    const bool isList = next.GetType() == PDFObj::kArray;
+    const i32 first = std::clamp(runs.ArrayAt(i).GetInt(), 0, kGlyphs);
+    const i32 end = isList ? first + std::min(next.ArraySize(), kGlyphs - first)
+                           : std::clamp(next.GetInt(), -1, kGlyphs - 1) + 1;
+    for (i32 glyph = first; glyph < end; ++glyph) {
+      const PDFObj& width = isList ? next.ArrayAt(glyph - first) : runs.ArrayAt(i + 2);
+      widths[glyph] = width.GetReal() * kThousandth;
     }
+    left -= std::max(end - first, 0);
+    i += isList ? 2 : 3;
   }
 }
 
 }  // namespace
 
-PDFTextWidths::Font PDFTextWidths::ReadFont(const PDFObj& font) {
-  Font known;
-  known.usual = kUnknown;
-  if (!font.GetOwner()) return known;
+void PDFTextWidths::ReadFont(const PDFObj& font, Font& known) {
+  if (!font.GetOwner()) return;
   const PDFObj descendants = font.DictGet("DescendantFonts"_pdf);
   if (descendants.GetType() == PDFObj::kArray) {
     const PDFObj encoding = font.DictGet("Encoding"_pdf), glyphs = descendants.ArrayAt(0);
@@ -48,23 +45,23 @@ PDFTextWidths::Font PDFTextWidths::ReadFont(const PDFObj& font) {
     // Other encodings choose glyphs by tables of their own.
     if (name.Mid(0, 8) == "Identity" && runs.GetType() == PDFObj::kArray)
       ReadRuns(runs, known.widths);
-    return known;
+    return;
   }
   PDFDoc& document = *font.GetOwner();
   const PDFObj widths = font.DictGet(document.InternName("Widths")),
                matrix = font.DictGet(document.InternName("FontMatrix"));
   const double unit = IsFontOfDrawings(font) ? ReadPDFMatrix(matrix).a : kThousandth;
-  const i32 first = font.DictGetInt(document.InternName("FirstChar"), 0);
-  for (i32 i = 0; widths.GetType() == PDFObj::kArray && i < std::min(widths.ArraySize(), 256);
-       ++i) {
+  constexpr i32 kCodes = 256;
+  const i32 first = std::clamp(font.DictGetInt(document.InternName("FirstChar"), 0), 0, kCodes);
+  const i32 count = widths.GetType() == PDFObj::kArray ? widths.ArraySize() : 0;
+  for (i32 i = 0; i < std::min(count, kCodes - first); ++i) {
     known.widths[first + i] = widths.ArrayAt(i).GetReal() * unit;
   }
-  return known;
 }
 
 const PDFTextWidths::Font& PDFTextWidths::GetFont(const PDFObj& font) {
   const auto [place, isNew] = fonts_.try_emplace(font.GetSameHash());
-  if (isNew) TryPDFEntry([&, &known = place->second] { known = ReadFont(font); });
+  if (isNew) TryPDFEntry([&, &known = place->second] { ReadFont(font, known); });
   return place->second;
 }
 

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <map>
-#include <vector>
 
 #include "pdf/content/Element.h"
 
@@ -17,11 +16,12 @@ class PDFTextWidths {
   struct Font {
     bool isVertical = false;
     i32 bytesPerGlyph = 1;
-    double usual = 0;  // parts of the size of the text, as all widths
+    double usual = .8;  // parts of the size of the text, as all widths
     std::map<i32, double> widths;
   };
   const Font& GetFont(const PDFObj& font);
-  static Font ReadFont(const PDFObj& font);
+  // As far as it can be read: a text must not seem shorter than it is.
+  static void ReadFont(const PDFObj& font, Font& known);
 
   std::map<u64, Font> fonts_;
 };
