@@ -7,7 +7,6 @@
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/PageContents.h"
-#include "pdf/document/PageTree.h"
 
 namespace {
 
@@ -86,15 +85,8 @@ class Scan : public PDFPaintScan {
 
 PDFPageColors FindPDFPageColors(const PDFObj& page) {
   PDFPageColors colors;
-  TryPDFEntry([&] {
-    Scan(page, PDFGraphicState(), nullptr, colors)
-        .Run(OpenPDFPageContents(page.DictGet("Contents"_pdf)).Get(), nullptr);
-  });
-  ForEachGoodEntry(GetPDFAnnotations(page), [&](const PDFObj& note) {
-    for (const PDFObj& look : GetPDFAppearances(note)) {
-      Scan(look, PDFGraphicState(), nullptr, colors)
-          .Run(OpenPDFContentStream(look, nullptr).Get(), nullptr);
-    }
+  VisitPDFPageContents(page, [&colors](const PDFObj& content, BVStream* data) {
+    Scan(content, PDFGraphicState(), nullptr, colors).Run(data, nullptr);
   });
   return colors;
 }

@@ -7,7 +7,6 @@
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/PageContents.h"
-#include "pdf/document/PageTree.h"
 
 namespace {
 
@@ -114,16 +113,8 @@ class Scan : public PDFPaintScan {
 
 PDFPagePaint LookAtPDFPagePaint(const PDFObj& page) {
   PDFPagePaint paint;
-  TryPDFEntry([&] {
-    Scan(page, PDFGraphicState(), nullptr, paint)
-        .Run(OpenPDFPageContents(page.DictGet("Contents"_pdf)).Get(), nullptr);
-  });
-  // Stamps and other notes are drawn on the page as well.
-  ForEachGoodEntry(GetPDFAnnotations(page), [&](const PDFObj& note) {
-    for (const PDFObj& look : GetPDFAppearances(note)) {
-      Scan(look, PDFGraphicState(), nullptr, paint)
-          .Run(OpenPDFContentStream(look, nullptr).Get(), nullptr);
-    }
+  VisitPDFPageContents(page, [&paint](const PDFObj& content, BVStream* data) {
+    Scan(content, PDFGraphicState(), nullptr, paint).Run(data, nullptr);
   });
   return paint;
 }

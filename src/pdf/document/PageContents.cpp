@@ -9,6 +9,7 @@
 #include "base/settings/Report.h"
 #include "pdf/content/PageFilter.h"
 #include "pdf/document/Forgiving.h"
+#include "pdf/document/PageTree.h"
 #include "pdf/filter/ConcatStream.h"
 #include "pdf/object/ComplexObject.h"
 #include "pdf/object/Doc.h"
@@ -213,6 +214,16 @@ BVPtr<BVStream> OpenPDFPageContents(const PDFObj& contents, const PDFDamageHandl
   }
   for (const BVPtr<BVStream>& part : parts) list.Add(part.GetOrNull());
   return BVNew<BVConcatStream>(list, false);
+}
+
+void VisitPDFPageContents(const PDFObj& page,
+                          const std::function<void(const PDFObj& holder, BVStream* data)>& visit) {
+  TryPDFEntry([&] { visit(page, OpenPDFPageContents(page.DictGet("Contents"_pdf)).Get()); });
+  ForEachGoodEntry(GetPDFAnnotations(page), [&](const PDFObj& note) {
+    for (const PDFObj& look : GetPDFAppearances(note)) {
+      visit(look, OpenPDFContentStream(look, nullptr).Get());
+    }
+  });
 }
 
 PDFObj NewPDFContentStream(PDFDoc* doc, const BVString& text) {

@@ -15,6 +15,10 @@ using PDFDamageHandler = std::function<void(const BVString& what, const PDFObj& 
 BVPtr<BVStream> OpenPDFPageContents(const PDFObj& contents,
                                     const PDFDamageHandler& onDamage = nullptr);
 BVPtr<BVStream> OpenPDFContentStream(const PDFObj& stream, const PDFDamageHandler& onDamage);
+// All that is drawn on a page: its own content, and the looks of stamps and other notes. One that
+// cannot be read costs no more than itself.
+void VisitPDFPageContents(const PDFObj& page,
+                          const std::function<void(const PDFObj& holder, BVStream* data)>& visit);
 
 // A new object that holds the text as it is.
 PDFObj NewPDFContentStream(PDFDoc* doc, const BVString& text);
