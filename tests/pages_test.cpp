@@ -1612,6 +1612,30 @@ TEST_F(Pages, ShowPicturesInTheSpaceOfTheirObjects) {
   EXPECT_EQ(flat.find("/DeviceN"), flat.rfind("/DeviceN"));
 }
 
+TEST_F(Pages, HavePicturesInTheirOwnColors) {
+  const std::string page = "<</Type/Page/Parent 2 0 R/Resources<</XObject<</Soft 7 0 R>>>>";
+  Put("two.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 90 60]>>",
+               page + "/Contents 5 0 R>>", page + "/Contents 6 0 R>>",
+               MakeStreamObject("", "/Soft Do 0 0 0 1 k 60 40 9 9 re f"),
+               MakeStreamObject("", "/Soft Do 1 0 0 rg 60 40 9 9 re f"),
+               MakeStreamObject("/Subtype/Form/BBox[0 0 90 60]/Resources<</ExtGState<</Half"
+                                "<</ca .5>>>>>>",
+                                "/Half gs 0 0 1 rg 10 10 30 20 re f")}));
+  RunQRun({"--reduce", (folder + "two.pdf").c_str(), (folder + "flat.pdf").c_str()}, 600, nullptr);
+  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+  document->Open(MakeInput(Text("flat.pdf")));
+  const BVArray<PDFObj> pages = GetPDFPages(document.Get());
+  for (const i32 i : {0, 1}) {
+    const PDFObj objects = pages[i].DictGet("Resources"_pdf).DictGet("XObject"_pdf);
+    ASSERT_EQ(objects.DictSize(), 1);
+    EXPECT_TRUE(objects.DictValueAt(0)
+                    .DictGet("ColorSpace"_pdf)
+                    .IsName(i ? "DeviceRGB"_pdf : "DeviceCMYK"_pdf));
+  }
+}
+
 TEST_F(Pages, ShareThePictureOfWhatAllOfThemMix) {
   const std::string page = "<</Type/Page/Parent 2 0 R/Resources 5 0 R/Contents ";
   const auto paint = [](const char* text) {
