@@ -7,7 +7,6 @@
 #include <string>
 #include <vector>
 
-#include "base/core/Error.h"
 #include "base/io/File.h"
 #include "base/platform/Parallel.h"
 #include "base/platform/System.h"

@@ -198,6 +198,7 @@ BVFileSpec Source::NewFile(u32 kind) {
   files_.Add(file);
   return file;
 }
+
 // Ghostscript wants to know of large pages, and draws none that is smaller than a pixel. True for
 // a page that was one.
 bool Source::FitPixels(const PDFObj& page) {

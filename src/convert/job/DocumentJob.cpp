@@ -19,7 +19,6 @@
 #include "convert/setup/OptionValues.h"
 #include "convert/setup/Passwords.h"
 #include "icc/profile/ProfileDamage.h"
-#include "icc/profile/ProfileInks.h"
 #include "match/ICCColorMatcher.h"
 #include "pdf/document/Info.h"
 #include "pdf/document/InkAmounts.h"

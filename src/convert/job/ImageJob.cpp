@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 #include <initializer_list>
-#include <vector>
 
 #include "base/core/AskHost.h"
 #include "base/core/Error.h"
