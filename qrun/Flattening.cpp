@@ -121,7 +121,8 @@ void Flattening::PartPage(i32 index) {
                             mixture.sheet.GetRight(), mixture.sheet.GetTop(), mixture.unit}) {
     lower += BVString::Format(" %g", side);
   }
-  lower += BVString::Format(" %u ", mixture.colorType) + mixture.rgbProfile.GetPath();
+  lower += BVString::Format(" %u %d ", mixture.colorType, mixture.hasCMYK ? 1 : 0) +
+           mixture.rgbProfile.GetPath();
   if (!notes.empty()) lower += BVString::Format(" notes of page %d", index);
   const auto [known, isNew] = places_.try_emplace(
       std::string(lower.CStr(), static_cast<size_t>(lower.GetLength())), mixtures_.size());

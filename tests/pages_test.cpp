@@ -1636,6 +1636,30 @@ TEST_F(Pages, HavePicturesInTheirOwnColors) {
   }
 }
 
+TEST_F(Pages, HavePicturesWithoutTheInksOfOthers) {
+  const std::string page = "<</Type/Page/Parent 2 0 R/Resources<</XObject<</Soft 7 0 R>>>>";
+  Put("two.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 90 60]>>",
+               page + "/Contents 5 0 R>>", page + "/Contents 6 0 R>>",
+               MakeStreamObject("", "/Soft Do 0 0 0 1 k 60 40 9 9 re f"),
+               MakeStreamObject("", "/Soft Do"),
+               MakeStreamObject("/Subtype/Form/BBox[0 0 90 60]/Resources<</ColorSpace<</Press 8 0 R"
+                                ">>/ExtGState<</Half<</ca .5>>>>>>",
+                                "/Press cs /Half gs 0 1 0 0 .5 scn 10 10 30 20 re f"),
+               "[/DeviceN[/Azure/Magenta/Yellow/Black/Orange]/DeviceCMYK 9 0 R]",
+               MakeStreamObject("/FunctionType 4/Domain[0 1 0 1 0 1 0 1 0 1]"
+                                "/Range[0 1 0 1 0 1 0 1]",
+                                "{pop}")}));
+  RunQRun({"--reduce", (folder + "two.pdf").c_str(), (folder + "flat.pdf").c_str()}, 600, nullptr);
+  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+  document->Open(MakeInput(Text("flat.pdf")));
+  const PDFObj second = GetPDFPages(document.Get())[1];
+  const PDFObj objects = second.DictGet("Resources"_pdf).DictGet("XObject"_pdf);
+  ASSERT_EQ(objects.DictSize(), 1);
+  EXPECT_EQ(objects.DictValueAt(0).DictGet("ColorSpace"_pdf).ArrayAt(1).ArraySize(), 5);
+}
+
 TEST_F(Pages, ShareThePictureOfWhatAllOfThemMix) {
   const std::string page = "<</Type/Page/Parent 2 0 R/Resources 5 0 R/Contents ";
   const auto paint = [](const char* text) {
