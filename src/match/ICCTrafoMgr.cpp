@@ -356,13 +356,13 @@ void BVICCTrafoMgr::Transforms::Build(const BVTrafoRequest& request, Entry& entr
 }
 
 void BVICCTrafoMgr::Transforms::SetKey(const BVTrafoRequest& request) {
-  EntryCache& key = cache_;
-  const auto set = [&key](const char* name, const BVString& value) { key.SetKeyText(name, value); };
+  EntryCache* const key = &cache_;
+  const auto set = [key](const char* name, const BVString& value) { key->SetKeyText(name, value); };
   const auto describe = [](const BVPtr<BVICCProfile>& profile) {
     return profile ? profile->GetSourceName() + GetHeaderText(*profile) : BVString();
   };
   const BVProfileChain& chain = request.chain;
-  key.ResetKey();
+  key->ResetKey();
   set("ColorSpace", ToText(chain.srcType));
   set("Output", request.dstType == kColorGray ? "GRAY" : "");
   set("CorrectionDLProfile",
@@ -373,15 +373,15 @@ void BVICCTrafoMgr::Transforms::SetKey(const BVTrafoRequest& request) {
   set("DocColorSpace", describe(request.document));
   set("DstProfile", describe(request.destination));
   set("Type", ToText(chain.use));
-  for (i32 i = 0; i < 3; ++i) key.SetKeyText("Custom" + ToText(i), request.custom[i]);
+  for (i32 i = 0; i < 3; ++i) key->SetKeyText("Custom" + ToText(i), request.custom[i]);
   set("Options", chain.options ? chain.options->ToText() : "");
   for (i32 i = 0; i < chain.steps.GetCount(); ++i) {
     const BVProfileChain::Step& step = chain.steps.GetAt(i);
     const BVString index = ToText(i);
-    key.SetKeyText("Profile" + index, step.profile->GetSourceName());
-    key.SetKeyText("ProfileName" + index, step.profile->GetName());
-    key.SetKeyText("ProfileInfo" + index, GetHeaderText(*step.profile));
-    key.SetKeyText("Rendering" + index, ToText(step.intent));
-    key.SetKeyText("TrivoCMM" + index, ToText(step.linkType));
+    key->SetKeyText("Profile" + index, step.profile->GetSourceName());
+    key->SetKeyText("ProfileName" + index, step.profile->GetName());
+    key->SetKeyText("ProfileInfo" + index, GetHeaderText(*step.profile));
+    key->SetKeyText("Rendering" + index, ToText(step.intent));
+    key->SetKeyText("TrivoCMM" + index, ToText(step.linkType));
   }
 }
