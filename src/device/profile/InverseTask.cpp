@@ -150,8 +150,11 @@ BVPressInks FindPressInks(const InverseTask& task) {
   // separations know neither white nor light inks, which a search may still use.
   if (!task.inks || mode == Generation::kProcessInksOnly || mode == Generation::kLinkTrafo) {
     const BVMatrix used = SeparateInks(task, MakeGridPatches(kColorCMY, kSteps));
+    // It may make grays of light inks and leave out black, which is not off for that.
+    const BVArray<i32> four =
+        mode == Generation::kProcessInksOnly ? inks.GetFour() : BVArray<i32>();
     for (i32 i = 0; i < used.GetRows(); ++i) {
-      if (used.GetRow(i).GetMax() < kNothing) inks.most[i] = 0;
+      if (used.GetRow(i).GetMax() < kNothing && four.Find(i) < 0) inks.most[i] = 0;
     }
   }
   return inks;

@@ -12,14 +12,16 @@ TEST(InverseTask, InksAreOffWhereSomebodySaysSo) {
   const struct {
     const char* letters;
     u32 mode, active;
-    double mostBlack;
+    double mostBlack;  // that may be printed
     const char* most;
+    double black = 100;  // that the separation makes
   } kCases[] = {
       {"CMYKOGV", Generation::kStraight, 0xFFFF, 100, "100 100 100 100 100 100 100"},
       {"CMYKOGV", Generation::kPowerCurves, 0xF, 100, "100 100 100 100 0 0 0"},
       {"CMYKOGV", Generation::kProcessInksOnly, 0xFFFF, 100, "100 100 100 100 0 0 0"},
       {"CMYKOGV", Generation::kStraight, 0xFFFF, 80, "100 100 100 80 100 100 100"},
       {"CMYKcm", Generation::kStraight, 0xFFFF, 100, "100 100 100 100 100 100"},
+      {"CMYKcm", Generation::kProcessInksOnly, 0xFFFF, 100, "100 100 100 100 0 0", 0},
       {"CMYKX", Generation::kStraight, 0xFFFF, 100, "100 100 100 100 0"},
   };
   for (const auto& given : kCases) {
@@ -28,7 +30,7 @@ TEST(InverseTask, InksAreOffWhereSomebodySaysSo) {
     inks.SetChannelsActive(given.active);
     inks.Calc(&press);
     const BVPtr<BVColorSeparationBase> separation =
-        NewColorSeparation("GCR", BVVector(4, kColorCMYK, 90, 80, 80, 100), 0, 100, 320);
+        NewColorSeparation("GCR", BVVector(4, kColorCMYK, 90, 80, 80, given.black), 0, 100, 320);
     separation->SetMostBlack(given.mostBlack);
     const InverseTask task{.forward = press,
                            .toMedium = nullptr,
