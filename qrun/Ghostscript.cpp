@@ -160,7 +160,25 @@ Plates DropBlankPlates(const Plates& plates) {
 }
 
 // Plates that a page lacks have no file then.
+Plates ArrangeForPress(const Plates& plates, const BVInkColorSpace& press) {
+  Plates arranged;
+  for (const BVString& ink : press.GetChannelNames()) arranged.emplace_back(ink, BVFileSpec());
+  for (const auto& plate : plates) {
+    const i32 place = press.FindChannel(plate.first);
+    if (place >= 0) {
+      arranged[static_cast<size_t>(place)].second = plate.second;
+    } else if (!BVInkColorSpace::IsCMYKChannelName(plate.first) || !IsBlank(plate.second)) {
+      arranged.push_back(plate);
+    }
+  }
+  const bool isEmpty = std::none_of(arranged.begin(), arranged.end(),
+                                    [](const auto& plate) { return plate.second.HasName(); });
+  if (isEmpty) arranged.front().second = plates.front().second;  // as blank, and tells the size
+  return arranged;
+}
+
 Plates ArrangePlates(const Plates& plates, const PageDrawing& drawing) {
+  if (drawing.pressInks.GetChannelCount()) return ArrangeForPress(plates, drawing.pressInks);
   const Plates used =
       drawing.hasCMYK || drawing.inkSpaces.empty() ? plates : DropBlankPlates(plates);
   Plates best;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/io/FileSpec.h"
+#include "color/space/InkColorSpace.h"
 
 struct PageDrawing {
   BVFileSpec document;  // without encryption
@@ -25,6 +26,9 @@ struct PageDrawing {
   // The inks of spaces that the document has. Where one holds all of a page, the image has its
   // channels, and can take that space.
   std::vector<BVArray<BVString>> inkSpaces;
+  // Of a press that has other inks than CMYK: the image has them in this order, then what else is
+  // on the page. Empty for any other.
+  BVInkColorSpace pressInks;
   bool hasCMYK = true;  // else nothing but such spaces, and plates that stay blank are no inks
 };
 

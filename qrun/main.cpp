@@ -58,6 +58,8 @@ void SaveAsImages(const Request& request) {
   const BVString colors = request.Get("--ColorSpace");
   drawing.colorType = colors == "RGB" ? kColorRGB : colors == "GRAY" ? kColorGray : kColorCMYK;
   drawing.showsOverprint = request.Get("--SimulateOverprint").ToBool();
+  const BVString inks = request.Get("--PressInks");
+  if (!inks.IsEmpty()) drawing.pressInks = BVInkColorSpace(inks.SplitAt('\t'));
   if (request.Get("--SimulationProfile") == "OUTPUTINTENT") source.UseOutputIntent(request);
 
   const i32 pageCount = source.GetPages().GetCount(), page = request.Get("--Page").ToInt();

@@ -247,6 +247,44 @@ TEST_F(Pages, BecomeImages) {
   ExpectSame(Separate("out.pdf", 2), second, 0);
 }
 
+// In its order and without plates for CMYK, also where a page is blank or has further inks.
+TEST_F(Pages, BecomeImagesInTheInksOfTheirPress) {
+  const std::string tint = "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 .3 .8 0]";
+  Put("two.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Rotate 90/Contents 5 0 R/Resources<</ExtGState<</Blend"
+               "<</ca .5>>>>/ColorSpace<</Gold[/Separation/Gold" +
+                   tint + ">>]>>>>>>",
+               "<</Type/Page/Parent 2 0 R/Resources<<>>>>",
+               MakeStreamObject("",
+                                "0 0 0 1 k 0 0 60 60 re f "
+                                "/Gold cs 1 scn 80 0 20 60 re f "
+                                "/Blend gs 0 0 0 1 k 100 0 20 60 re f")}));
+  PutPress("two", {"Blue", "Black"});
+  ChooseDevices("2", "default_cmyk.icc", "two.icc");
+  for (const char* key : {"TR_Reduce", "TR_Rasterize", "TR_RasterFormat"}) Set(key, "1");
+  Set("TR_RasterResolution", "72");
+  ASSERT_EQ(Convert("out.tif", "two.pdf"), "");
+  const auto read = [this](const char* name) {
+    const BVFileSpec file((folder + name).c_str());
+    const BVPtr<BVPixMap> image = NewPixMapForFile(file);
+    image->Read(file);
+    return image;
+  };
+  const auto getInks = [](const BVPixMap& image) {
+    return std::string(BVString::Join(image.GetChannelNames().GetChannelNames(), " ").CStr());
+  };
+  const BVPtr<BVPixMap> painted = read("out_1.psd"), blank = read("out_2.psd");
+  ASSERT_EQ(getInks(*painted), "Blue Black Gold");
+  const u8 *const black = painted->GetRow(30) + 3 * 30, *const gold = painted->GetRow(90) + 3 * 30;
+  EXPECT_GT(black[1], 150);
+  EXPECT_EQ(black[2], 0);
+  EXPECT_EQ(std::vector<u8>(gold, gold + 3), (std::vector<u8>{0, 0, 255}));
+  ASSERT_EQ(getInks(*blank), "Blue Black");
+  EXPECT_EQ(std::vector<u8>(blank->GetRow(30), blank->GetRow(30) + 240), std::vector<u8>(240, 0));
+}
+
 // Only the pictures in a document become smaller, or sharper.
 TEST_F(Pages, HaveTheResolutionThatWasAskedFor) {
   for (const char* key : {"TR_Reduce", "TR_Rasterize", "TR_RasterFormat", "RescaleActive"}) {

@@ -197,11 +197,16 @@ void ImageJob::ReadSource() {
                        "The picture is black, and its layers are not: the program that wrote the "
                        "document may have left it out");
   }
-  if (isPage && info_.HasPDFInfo()) {
-    BVProfileSpec& press = info_.sourceProfile;
-    SetTiffChannelInfoFromDocument(settings_.texts, info_.GetPDFInfo(),
-                                   press.IsDefined() ? press.GetProfile() : nullptr, *tiff,
-                                   report_);
+  const BVInkColorSpace inks = source_->GetChannelNames();
+  const bool isOfOtherPress =
+      isPage && BVColors::IsNColorType(tiff->GetColorType()) && !inks.IsCMYKBased(true);
+  if (isOfOtherPress || (isPage && info_.HasPDFInfo())) {
+    BVProfileSpec& spec = info_.sourceProfile;
+    const BVPtr<BVICCProfile> press = spec.IsDefined() ? spec.GetProfile() : nullptr;
+    SetTiffChannelInfoFromDocument(settings_.texts, info_.GetPDFInfo(), press, *tiff, report_);
+    if (isOfOtherPress) {
+      SetChannelResourcesFromProfile(press.GetOrNull(), *tiff, inks, tiff->GetImageResources());
+    }
   }
   if (!isPage && BVColors::IsNColorType(source_->GetColorType())) names_.MakeDistinct(*source_);
 }
@@ -436,7 +441,8 @@ bool IsForeignFormat(const BVString& extension) {
 void ImageJob::ChooseFormat() {
   const BVString method = settings_.ImageCompressionMethod;
   const u32 type = GetResultType();
-  const bool hasNamedInks = trafo_ && BVColors::IsNColorType(type);
+  const bool isOfOtherPress = info_.isRasterized && !resultInks_.IsCMYKBased(true);
+  const bool hasNamedInks = (trafo_ || isOfOtherPress) && BVColors::IsNColorType(type);
   const bool fitsJPEG = type == kColorGray || type == kColorRGB || type == kColorCMYK;
   u32 kind = output_.GetFileKind();
   if ((trafo_ || info_.isRasterized) && method == "ZIP") {

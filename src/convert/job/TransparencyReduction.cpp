@@ -10,6 +10,7 @@
 #include "convert/job/Preprocessing.h"
 #include "convert/job/QRun.h"
 #include "convert/job/RasterPDF.h"
+#include "icc/profile/ProfileInks.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapTiff.h"
 #include "pdf/document/HiddenPages.h"
@@ -261,6 +262,14 @@ void TransparencyReduction::AddProfile(u32 colorType, BVProfileSpec press,
                 file.GetSystemPath());
 }
 
+// Pages are drawn with plates for CMYK in any case, and a press may have none of these.
+void TransparencyReduction::AddPressInks(BVProfileSpec press, BVArray<BVString>& arguments) const {
+  if (!press.IsDefined() || !BVColors::IsNColorType(press.GetProfile()->GetColorSpace())) return;
+  const BVInkColorSpace inks = GetProfileInkNames(*press.GetProfile(), false);
+  if (!inks.GetChannelCount() || inks.IsCMYKBased(true)) return;
+  arguments.Add("--PressInks=" + BVString::Join(inks.GetChannelNames(), "\t"));
+}
+
 void TransparencyReduction::Flatten(bool losesOverprint, const BVProfileSpec& press) {
   const BVFileSpec reduced = job_.NewTemporaryFile("REDUCED", BVFileSpec::kPDF);
   BVArray<BVString> arguments;
@@ -323,6 +332,7 @@ void TransparencyReduction::Rasterize(const PDFInfo& converted) {
   if (!colorSpace.IsEmpty()) arguments.Add("--ColorSpace=" + colorSpace);
   AddProfile(kColorCMYK, info_.resultProfile, arguments);
   AddProfile(kColorRGB, info_.resultProfile, arguments);
+  if (settings_.TR_RasterFormat == kAsImages) AddPressInks(info_.resultProfile, arguments);
   arguments.Add("--SimulateOverprint=true");
   arguments.Add("--SimulationProfile=OUTPUTINTENT");
   arguments.Add("--Format=2");

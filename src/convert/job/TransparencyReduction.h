@@ -34,6 +34,7 @@ class TransparencyReduction {
   void DrawLayers();
   void ShowPages();
   void AddProfile(u32 colorType, BVProfileSpec press, BVArray<BVString>& arguments) const;
+  void AddPressInks(BVProfileSpec press, BVArray<BVString>& arguments) const;
   void Flatten(bool losesOverprint, const BVProfileSpec& press);
   BVFileSpec LeaveOutAnnotations(const BVFileSpec& file);
   void Rasterize(const PDFInfo& converted);
