@@ -330,7 +330,7 @@ void Parting::OnPaint(const PDFPaintElement& element) {
   if (element.IsImage()) return DrawImage(element);
   if (!element.IsShading()) return;
   const Mixing mixing = FindMixing(kFill);
-  if (!IsInPart(FindCoveredBox(element), mixing)) return;
+  if (mixing_ == Mixing::kSoft || !IsInPart(FindCoveredBox(element), mixing)) return;
   if (IsPlain() && mixing == Mixing::kSoft) return;
   output_.BeginObject();
   output_.Write("sh"_pdf, element.GetOperands());

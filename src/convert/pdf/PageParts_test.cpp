@@ -12,17 +12,21 @@ namespace {
 BVPtr<PDFDoc> MakePage(const std::string& content) {
   const std::string form = "/Subtype/Form/BBox[0 0 100 100]";
   const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
-  document->Open(MakeInput(
-      MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
-               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents 4 0 R/Resources<<"
-               "/ExtGState<</Half<</ca .5>>/Multiply<</BM/Multiply>>/Over<</OP true/op true>>>>"
-               "/XObject<</Form 5 0 R>>/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>"
-               "/Torn<</Type/Font/Subtype/Type1/Widths[(x)]>>>>"
-               "/Properties<</Layer<</Type/OCG/Name(Layer)>>>>>>>>",
-               MakeStreamObject("", content),
-               MakeStreamObject(form + "/Group<</S/Transparency>>/Resources<</ExtGState<<"
-                                       "/Half<</ca .5>>>>>>",
-                                "0 0 9 9 re f /Half gs 40 40 9 9 re f")})));
+  document->Open(MakeInput(MakePDF(
+      {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents 4 0 R/Resources<<"
+       "/ExtGState<</Half<</ca .5>>/Multiply<</BM/Multiply>>/Over<</OP true/op true>>>>"
+       "/XObject<</Form 5 0 R/Glow 6 0 R>>/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>"
+       "/Torn<</Type/Font/Subtype/Type1/Widths[(x)]>>>>"
+       "/Properties<</Layer<</Type/OCG/Name(Layer)>>>>>>>>",
+       MakeStreamObject("", content),
+       MakeStreamObject(form + "/Group<</S/Transparency>>/Resources<</ExtGState<<"
+                               "/Half<</ca .5>>>>>>",
+                        "0 0 9 9 re f /Half gs 40 40 9 9 re f"),
+       MakeStreamObject(form + "/Resources<</Shading<</S<</ShadingType 2/ColorSpace"
+                               "/DeviceGray/Coords[0 0 9 9]/Function<</FunctionType 2"
+                               "/Domain[0 1]/N 1>>>>>>>>",
+                        "/S sh")})));
   return document;
 }
 
@@ -70,6 +74,8 @@ TEST(PDFPageParts, LeaveObjectsWhereNothingMixedLiesOverThem) {
        "q q 7 Tr /F 9 Tf BT (x) Tj ET 0 0 9 9 re f Q Q "},
       {"what looks the same on paper", "/Multiply gs 40 40 9 9 re f",
        "q /Multiply gs 40 40 9 9 re f Q ", ""},
+      {"a gradient that is mixed as a part of its form", "q /Half gs /Glow Do Q 1 g 70 0 9 9 re f",
+       "", "q 1 g 70 0 9 9 re f Q "},
       {"one side of a path", "/Half gs 40 40 9 9 re B", "q /Half gs 40 40 9 9 re S Q ", ""},
   };
   for (const auto& c : cases) {
