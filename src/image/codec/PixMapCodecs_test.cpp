@@ -1133,31 +1133,40 @@ TEST_F(PixMapCodecs, TiffFilesMayTellOfTheCameraBesideThePicture) {
   EXPECT_EQ(exif.camera.GetAt(0).tag, kTaken);
 }
 
-// The picture has one row, its tiles a thousand.
-TEST_F(PixMapCodecs, TilesOfTiffFilesTakeNoMoreRowsThanThePicture) {
-  constexpr u32 kWidth = 100'000, kSide = 1024;
-  {
-    BVFile stream(GetFile("x.tif"), BVFile::kReadWrite);
-    const TiffFile tiff(&stream, "w");
-    for (const auto& [tag, value] : {std::pair{TIFFTAG_IMAGEWIDTH, kWidth},
-                                     {TIFFTAG_IMAGELENGTH, 1u},
-                                     {TIFFTAG_TILEWIDTH, kSide},
-                                     {TIFFTAG_TILELENGTH, kSide},
-                                     {TIFFTAG_BITSPERSAMPLE, 8u},
-                                     {TIFFTAG_COMPRESSION, u32{COMPRESSION_PACKBITS}},
-                                     {TIFFTAG_PHOTOMETRIC, u32{PHOTOMETRIC_MINISWHITE}}}) {
-      TIFFSetField(tiff.Get(), tag, value);
+// The pictures have one row or one column, their tiles thousands.
+TEST_F(PixMapCodecs, TilesOfTiffFilesTakeNoMoreRoomThanThePicture) {
+  const struct {
+    u32 width, height, side, planes;
+  } kCases[] = {{100'000, 1, 1024, 1}, {1, 5000, 4096, 4}};
+  for (const auto& [width, height, side, planes] : kCases) {
+    {
+      BVFile stream(GetFile("x.tif"), BVFile::kReadWrite);
+      const TiffFile tiff(&stream, "w");
+      for (const auto& [tag, value] : {std::pair{TIFFTAG_IMAGEWIDTH, width},
+                                       {TIFFTAG_IMAGELENGTH, height},
+                                       {TIFFTAG_TILEWIDTH, side},
+                                       {TIFFTAG_TILELENGTH, side},
+                                       {TIFFTAG_BITSPERSAMPLE, 8u},
+                                       {TIFFTAG_SAMPLESPERPIXEL, planes},
+                                       {TIFFTAG_PLANARCONFIG, u32{PLANARCONFIG_SEPARATE}},
+                                       {TIFFTAG_COMPRESSION, u32{COMPRESSION_PACKBITS}},
+                                       {TIFFTAG_PHOTOMETRIC, planes > 1 ? 5u : 0u}}) {
+        TIFFSetField(tiff.Get(), tag, value);
+      }
+      std::vector<u8> tile(side * side);
+      for (u32 i = 0; i < TIFFNumberOfTiles(tiff.Get()); ++i) {
+        std::fill(tile.begin(), tile.end(), static_cast<u8>(i));
+        TIFFWriteEncodedTile(tiff.Get(), i, tile.data(), side * side);
+      }
     }
-    std::vector<u8> tile(kSide * kSide);
-    for (u32 i = 0; i < TIFFNumberOfTiles(tiff.Get()); ++i) {
-      std::fill_n(tile.begin(), kSide, static_cast<u8>(i));
-      TIFFWriteEncodedTile(tiff.Get(), i, tile.data(), kSide * kSide);
-    }
+    BVGlobalSettings::SetDouble("ImageMaxCodecMemory", 1 << 24);
+    const BVPtr<BVPixMap> image = Read(GetFile("x.tif"));
+    BVGlobalSettings::Reset();
+    // Each plane has its tiles behind those of the one before.
+    const u32 last = (width - 1) / side + (height - 1) / side + (planes - 1) * (height / side + 1);
+    const u64 place = image->GetRowOffset(static_cast<i32>(height)) - 1;
+    EXPECT_EQ(image->LockRead()[place], last);
   }
-  BVGlobalSettings::SetDouble("ImageMaxCodecMemory", 1 << 24);
-  const BVPtr<BVPixMap> image = Read(GetFile("x.tif"));
-  BVGlobalSettings::Reset();
-  EXPECT_EQ(image->LockRead()[kWidth - 1], (kWidth - 1) / kSide);
 }
 
 TEST_F(PixMapCodecs, FilesWithoutTheirDataAreRefusedAtOnce) {

@@ -18,6 +18,7 @@ namespace {
 constexpr u64 kWorthThreads = 1 << 22;  // bytes
 constexpr u64 kBand = 1 << 22;          // of rows that wait to be streamed
 constexpr u64 kMaxBand = 1 << 26;       // where each core unpacks large groups of rows
+constexpr u64 kMaxTiles = 1 << 29;      // of all cores
 
 // TIFF files store IPTC records as if they were numbers of four bytes: these may come in another
 // order, and zeros fill up the last one, which readers of other formats take for a broken record.
@@ -117,6 +118,7 @@ void BVPixMapTiff::ReadPixels(TiffReader& reader, const BVFileSpec& file, BVProg
 
 bool BVPixMapTiff::IsWorthThreads(const TiffReader& reader) const {
   return GetRowOffset(GetHeight()) > kWorthThreads && reader.GetGroupSize() < GetHeight() &&
+         reader.GetTileSize() * static_cast<u64>(GetWorkerCount()) <= kMaxTiles &&
          reader.GetInfo().compression != COMPRESSION_NONE;
 }
 

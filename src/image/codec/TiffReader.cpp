@@ -356,8 +356,10 @@ void TiffReader::CheckFaxSize() const {
 
 // Room is made for whole strips or tiles, and for more of them where the result is packed, before
 // anybody looks for the data. Many strips may share theirs: blank ones do, and those of an attack.
+// Tiles are unpacked as a whole, and no program makes them as large as half a gigabyte.
 void TiffReader::CheckDataSize() const {
   constexpr u64 kAnyGroup = 1 << 26, kAnyPicture = 800'000'000, kMostForByte = 10'000;
+  constexpr u64 kAnyTile = 1 << 29, kMostOfTile = 100;
   tiff* const file = file_->Get();
   const bool isPlain = info_.compression == COMPRESSION_NONE;
   const u64 rows = static_cast<u64>(info_.height);
@@ -371,7 +373,7 @@ void TiffReader::CheckDataSize() const {
   const bool hasData = isPlain ? picture <= std::max(kAnyGroup, size)
                                : group <= std::max(kAnyGroup, size * kMostForByte) &&
                                      converted <= kAnyPicture + size * kMostForByte;
-  if (!hasData) {
+  if (!hasData || GetTileSize() > kAnyTile + size * kMostOfTile) {
     BVRaise(BVError::FormatErr, "TiffReader", __LINE__, "A TIFF image without its data");
   }
 }
@@ -538,6 +540,10 @@ i32 TiffReader::GetGroupSize() const {
   const u32 rows = GetField<u32>(*file_, tag, 0);
   return rows == 0 ? info_.height
                    : static_cast<i32>(std::min(rows, static_cast<u32>(info_.height)));
+}
+
+u64 TiffReader::GetTileSize() const {
+  return TIFFIsTiled(file_->Get()) ? TIFFTileSize64(file_->Get()) : 0;
 }
 
 // ImageMagick stores real numbers from 0 to 1 for Lab as well, other programs the colours

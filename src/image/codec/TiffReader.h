@@ -41,6 +41,9 @@ class TiffReader {
   bool HasLayers() const;  // those of Photoshop, which are not read
   // Rows that are packed together. Reading may begin at the first row of any such group.
   i32 GetGroupSize() const;
+  // Bytes that reading takes for a tile, however few of its pixels belong to the picture. 0 without
+  // tiles.
+  u64 GetTileSize() const;
   // Whether real numbers for Lab are L, a and b themselves, and no parts of their range. Only the
   // pixels tell, and it may take all of them: it is found out once, or taken from another reader of
   // the file.
