@@ -1580,6 +1580,27 @@ TEST_F(Pages, LoseTransparencyAlone) {
   EXPECT_NE(Text("out.pdf").find("/DeviceN"), std::string::npos);
 }
 
+TEST_F(Pages, LoseTheTransparencyOfNotes) {
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<>>/Annots[5 0 R]>>",
+               MakeStreamObject("", ".6 0 0 0 k 0 0 120 60 re f"),
+               "<</Subtype/Highlight/F 4/Rect[10 10 50 50]/AP<</N 6 0 R>>>>",
+               MakeStreamObject("/Subtype/Form/BBox[0 0 40 40]/Resources<</ExtGState<</Marker"
+                                "<</BM/Multiply>>>>>>",
+                                "/Marker gs 0 0 1 0 k 0 0 40 40 re f")}));
+  for (const char* type : {"0", "9"}) {
+    ChooseDevices(type, "default_cmyk.icc", "default_cmyk.icc");
+    Set("TR_Reduce", "1");
+    ASSERT_EQ(Convert("out.pdf"), "");
+    EXPECT_EQ(Text("out.pdf").find("/Multiply"), std::string::npos) << type;
+    const Plates plates = Separate("out.pdf", 1);
+    EXPECT_GT(plates.at("Cyan")->GetRow(30)[30], 140) << type;
+    EXPECT_GT(plates.at("Yellow")->GetRow(30)[30], 230) << type;
+  }
+}
+
 // Ghostscript would put each tile on a whole pixel, so that a field of them ends elsewhere at each
 // resolution.
 TEST_F(Pages, ShowTilesWhereTheyLie) {

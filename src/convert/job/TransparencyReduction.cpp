@@ -1,5 +1,7 @@
 #include "convert/job/TransparencyReduction.h"
 
+#include <algorithm>
+
 #include "base/core/Error.h"
 #include "base/io/NewFile.h"
 #include "base/platform/System.h"
@@ -48,6 +50,18 @@ void CheckWritten(const BVFileSpec& file) {
   BVRaise(BVError::FlatteningFailed, "TransparencyReduction", __LINE__, file.GetName().CStr());
 }
 
+// Notes that are printed may be mixed with a page that has nothing else transparent.
+bool HasMixture(const BVPtr<PDFDoc>& document, const PDFInfo& info) {
+  const auto isMixed = [&document](const PDFObj& note) {
+    return IsMixedPDFAnnotation(document, note);
+  };
+  const BVArray<PDFObj>& pages = info.GetPages();
+  return info.HasTransparency() || std::any_of(pages.begin(), pages.end(), [&](const PDFObj& page) {
+           const BVArray<PDFObj> notes = GetPDFAnnotations(page);
+           return std::any_of(notes.begin(), notes.end(), isMixed);
+         });
+}
+
 // Images are looked at without the document, which tells how its pages are turned.
 void TurnImages(const BVFileSpec& document, const BVArray<BVFileSpec>& images) {
   constexpr i32 kOrientations[] = {1, 6, 3, 8};
@@ -83,7 +97,8 @@ void TransparencyReduction::AddNote(const BVString& text) const {
 
 bool TransparencyReduction::IsNeeded() const {
   const PDFInfo& document = info_.GetPDFInfo();
-  if (document.HasTransparency() || settings_.TR_ReduceAlways) return true;
+  if (settings_.TR_ReduceAlways) return true;
+  if (HasMixture(BVPtr<PDFDoc>(&info_.GetDocument(), false), document)) return true;
   if (!document.HasOverprint()) return false;
   if (rasterizes_ || !settings_.TR_PreserveOverprinting) return true;
   // Whatever the options say: the result would hide what is below.
@@ -109,47 +124,37 @@ void TransparencyReduction::ExtractLayers() {
   layers_ = RunNestedConversion(info_, Nesting::kLayers, job_.input, settings, nullptr, nullptr);
 }
 
-// By its number in the input.
-PDFInfo TransparencyReduction::AnalyzePage(i32 number) const {
-  PDFInfo page;
-  page.AnalyzePage(BVPtr<PDFDoc>(&info_.GetDocument(), false),
-                   info_.GetPDFInfo().GetPages().GetAt(number - 1));
-  return page;
-}
-
 // A proof shows how the press mixes its inks, and what would hide others in the result does not do
 // so in these.
-BVArray<i32> TransparencyReduction::FindPagesOfOwnInks() const {
+TransparencyReduction::OwnInkPages TransparencyReduction::FindPagesOfOwnInks() const {
   const BVArray<i32> hiding = info_.FindPagesThatHide();
-  BVArray<i32> found;
+  OwnInkPages found;
   if (!info_.isProof && hiding.IsEmpty()) return found;
+  const BVPtr<PDFDoc> document(&info_.GetDocument(), false);
   const BVArray<PDFObj>& pages = info_.GetPDFInfo().GetPages();
   const PDFPageRange range(settings_.PageRange, settings_.PageRangeOption);
-  for (i32 i = 0; i < pages.GetCount(); ++i) {
-    if (!range.Contains(i + 1, pages.GetCount())) continue;
-    bool isMixed = hiding.Find(i + 1) >= 0;
-    if (info_.isProof && !isMixed) {
-      const PDFInfo page = AnalyzePage(i + 1);
-      isMixed =
-          page.HasTransparency() || (!settings_.TR_PreserveOverprinting && page.HasOverprint());
+  for (i32 number = 1; number <= pages.GetCount(); ++number) {
+    const bool hides = hiding.Find(number) >= 0;
+    if (!range.Contains(number, pages.GetCount()) || !(hides || info_.isProof)) continue;
+    PDFInfo page;
+    page.AnalyzePage(document, pages[number - 1]);
+    const bool isBlended = HasMixture(document, page);
+    if (isBlended) found.blended.Add(number);
+    if (hides || isBlended || (!settings_.TR_PreserveOverprinting && page.HasOverprint())) {
+      found.all.Add(number);
     }
-    if (isMixed) found.Add(i + 1);
   }
   return found;
 }
 
 void TransparencyReduction::FlattenInOwnInks() {
-  const BVArray<i32> pages = FindPagesOfOwnInks();
-  if (pages.IsEmpty()) return;
+  const OwnInkPages pages = FindPagesOfOwnInks();
+  if (pages.all.IsEmpty()) return;
   SetStatus("Preprocessing...");
   // Where only overprint is flattened, RGB has the colour that it has on all other pages. Shadows
   // would have a ring where they end.
-  BVArray<i32> blended;
-  for (const i32 page : pages) {
-    if (AnalyzePage(page).HasTransparency()) blended.Add(page);
-  }
-  if (!blended.IsEmpty()) ConvertPages(info_, blended, PageColors::kAll);
-  ConvertPages(info_, pages, PageColors::kInksAlone);
+  if (!pages.blended.IsEmpty()) ConvertPages(info_, pages.blended, PageColors::kAll);
+  ConvertPages(info_, pages.all, PageColors::kInksAlone);
   Flatten(true, info_.sourceProfile);
   ShowPages();
   isFlattened_ = true;
@@ -157,20 +162,21 @@ void TransparencyReduction::FlattenInOwnInks() {
 }
 
 // The conversion may have taken away what was to be flattened.
-bool TransparencyReduction::IsStillNeeded(PDFInfo& converted) const {
+bool TransparencyReduction::IsStillNeeded(const BVPtr<PDFDoc>& document, PDFInfo& converted) const {
   if (!job_.report || !settings_.TR_Preprocess) return true;
   BVReport own;
   converted.WriteSummary(&own, settings_.ReportDetails > 0 ? u32{PDFInfo::kWithDetails} : 0);
   job_.report->Merge(&own, "PREPROCESS.NEW.");
-  return settings_.TR_ReduceAlways || converted.HasOverprint() || converted.HasTransparency();
+  return settings_.TR_ReduceAlways || converted.HasOverprint() || HasMixture(document, converted);
 }
 
 void TransparencyReduction::Finish() {
+  const BVPtr<PDFDoc> document = Open(info_.currentFiles.GetAt(0));
   PDFInfo converted;
-  converted.Analyze(Open(info_.currentFiles.GetAt(0)));
+  converted.Analyze(document);
   AddNote("Preprocessed for transparency reduction (" + info_.currentFiles.GetAt(0).GetName() +
           ").");
-  const bool isStillNeeded = IsStillNeeded(converted);
+  const bool isStillNeeded = IsStillNeeded(document, converted);
   if (rasterizes_ && (isStillNeeded || isFlattened_)) {
     Rasterize(converted);
     isFlattened_ = true;

@@ -27,10 +27,12 @@ class TransparencyReduction {
  private:
   bool IsNeeded() const;
   void ExtractLayers();
-  PDFInfo AnalyzePage(i32 number) const;
-  BVArray<i32> FindPagesOfOwnInks() const;
+  struct OwnInkPages {
+    BVArray<i32> all, blended;  // the latter are transparent, too
+  };
+  OwnInkPages FindPagesOfOwnInks() const;
   void FlattenInOwnInks();
-  bool IsStillNeeded(PDFInfo& converted) const;
+  bool IsStillNeeded(const BVPtr<PDFDoc>& document, PDFInfo& converted) const;
   void DrawLayers();
   void ShowPages();
   void AddProfile(u32 colorType, BVProfileSpec press, BVArray<BVString>& arguments) const;
