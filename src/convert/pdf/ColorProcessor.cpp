@@ -225,6 +225,12 @@ void PDFColorProcessor::ProcessPageContent(const PDFObj& page, const PDFObj& con
   RewritePageContent(page, contents, input);
 }
 
+PDFObj PDFColorProcessor::ProcessForm(const PDFObj& original, const PDFGraphicState& state,
+                                      PDFPageFilter* filter, const GetMeaning& getMeaning) {
+  return leftovers_->Collect(
+      [&] { return PDFBasicProcessor::ProcessForm(original, state, filter, getMeaning); });
+}
+
 PDFObj PDFColorProcessor::ConvertForm(const PDFObj& form, const PDFGraphicState& state,
                                       PDFPageFilter* filter) {
   PDFGraphicState initial = state;

@@ -105,6 +105,9 @@ class PDFColorProcessor : public PDFBasicProcessor {
   PDFEmbeddedProfiles& GetEmbeddedProfiles() const { return *embeddedProfiles_; }
   PDFLeftovers& GetLeftovers() const { return *leftovers_; }
 
+  PDFObj ProcessForm(const PDFObj& original, const PDFGraphicState& state, PDFPageFilter* filter,
+                     const GetMeaning& getMeaning = nullptr) override;
+
   // Steps that a derived processor may replace. Each answers what takes the place of the object:
   // itself, changed or not, or another one.
   virtual PDFObj ConvertImage(const PDFObj& image, const PDFGraphicState& state,

@@ -1,6 +1,7 @@
 // Soft masks of graphics states. Their values are no colours, so what they draw stays as it is.
 // Only the space in which they are mixed may follow the options.
 #include "convert/pdf/ColorProcessor.h"
+#include "convert/pdf/Leftovers.h"
 #include "pdf/document/Resources.h"
 
 namespace {
@@ -55,16 +56,24 @@ void PDFColorProcessor::ProcessSoftMasks(const PDFObj& holder) {
     BVICCColorMatcher* const matcher;
     const ConversionSettings settings;
   };
-  BVArray<PDFObj> forms;
-  FindMaskForms(GetInheritedResources(holder), false, forms);
-  if (forms.IsEmpty()) return;
+  BVArray<PDFObj> masks;
+  FindMaskForms(GetInheritedResources(holder), false, masks);
+  if (masks.IsEmpty()) return;
   const Pause pause(*this);
-  while (!forms.IsEmpty()) {
-    const PDFObj form = forms.Last();
-    forms.RemoveLast();
-    if (!softMasks_.insert(form.AsDict()).second) continue;
-    HandleFormGroup(form, nullptr);
-    RemovePieceInfo(form);
-    FindMaskForms(form.DictGet("Resources"_pdf), true, forms);
+  const auto process = [this](const PDFObj& mask) {
+    BVArray<PDFObj> forms;
+    forms.Add(mask);
+    while (!forms.IsEmpty()) {
+      const PDFObj form = forms.Last();
+      forms.RemoveLast();
+      if (!softMasks_.insert(form.AsDict()).second) continue;
+      HandleFormGroup(form, nullptr);
+      RemovePieceInfo(form);
+      FindMaskForms(form.DictGet("Resources"_pdf), true, forms);
+    }
+    return mask;
+  };
+  for (i32 i = masks.GetCount(); i-- > 0;) {
+    leftovers_->Collect([&] { return process(masks.GetAt(i)); });
   }
 }

@@ -106,34 +106,62 @@ const PDFLeftovers::Counts& PDFLeftovers::CountContent(const PDFObj& stream) {
   return counts;
 }
 
-void PDFLeftovers::AddCounts(i32 page, const Counts& counts, const char* reason) {
-  for (const auto& [type, count] : counts) {
-    Add(kept_[{page, GetTypeText(type) + ", " + reason}], count);
-  }
+void PDFLeftovers::Found::Add(const Found& other) {
+  for (const auto& [text, count] : other.kept) ::Add(kept[text], count);
+  lines.insert(other.lines.begin(), other.lines.end());
 }
 
-void PDFLeftovers::AddLine(i32 page, const std::string& text, const char* warning) {
-  lines_[{page, text}] = warning;
+PDFLeftovers::Found& PDFLeftovers::GetFound() {
+  return open_.empty() ? pages_[page_ ? page_ : processor_.GetPageNumber()] : open_.back();
+}
+
+PDFObj PDFLeftovers::Collect(const std::function<PDFObj()>& step) {
+  struct Opening {
+    explicit Opening(std::vector<Found>& open) : open(open) { open.emplace_back(); }
+    ~Opening() { open.pop_back(); }
+    std::vector<Found>& open;
+  };
+  PDFObj result;
+  Found found;
+  {
+    const Opening opening(open_);
+    result = step();
+    found = std::move(open_.back());
+  }
+  const u64 object = result.GetSameHash();
+  if (!found.kept.empty() || !found.lines.empty()) {
+    shared_[object].Add(found);
+    shared_[object].object = result;
+  }
+  const auto known = shared_.find(object);
+  if (known == shared_.end()) return result;
+  Found& drawer = GetFound();
+  if (drawer.shared.insert(object).second) drawer.Add(known->second);
+  return result;
+}
+
+void PDFLeftovers::AddCounts(const Counts& counts, const char* reason) {
+  for (const auto& [type, count] : counts) {
+    Add(GetFound().kept[GetTypeText(type) + ", " + reason], count);
+  }
 }
 
 void PDFLeftovers::AddKept(const PDFPaintElement& element, const char* reason) {
   if (!processor_.GetReport() || !processor_.GetColorMatcher()) return;
   Counts counts;
   Count(element, counts);
-  AddCounts(processor_.GetPageNumber(), counts, reason);
+  AddCounts(counts, reason);
 }
 
 void PDFLeftovers::AddGroup(const PDFObj& oldSpace, const PDFObj& newSpace) {
   const u32 oldType = GetPDFColorSpaceType(oldSpace), newType = GetPDFColorSpaceType(newSpace);
   if (!oldType || !newType || oldType == newType) return;
-  AddLine(
-      processor_.GetPageNumber(),
-      "transparency is mixed in " + GetTypeText(newType) + ", and was in " + GetTypeText(oldType),
-      "TransparencyMixedInOtherColors");
+  GetFound().lines["transparency is mixed in " + GetTypeText(newType) + ", and was in " +
+                   GetTypeText(oldType)] = "TransparencyMixedInOtherColors";
 }
 
 void PDFLeftovers::AddHiddenWhite() {
-  AddLine(processor_.GetPageNumber(), kHiddenWhite, "OverprintProblem");
+  GetFound().lines[kHiddenWhite] = "OverprintProblem";
 }
 
 void PDFLeftovers::Report(const BVArray<PDFObj>& pages) {
@@ -142,16 +170,18 @@ void PDFLeftovers::Report(const BVArray<PDFObj>& pages) {
   for (i32 i = 0; i < pages.GetCount(); ++i) {
     const PDFObj page = pages.GetAt(i);
     if (!processor_.IsPageSelected(i) || page.GetType() != PDFObj::kDict) continue;
-    LookAtAnnotations(page, i + 1);
-    LookAtResources(GetInheritedResources(page), i + 1, 0);
+    page_ = i + 1;
+    LookAtAnnotations(page);
+    LookAtResources(GetInheritedResources(page), 0);
   }
-  for (const auto& [key, count] : kept_) {
-    AddLine(key.first, std::to_string(count) + " in " + key.second, kNotConverted);
-  }
-  for (const auto& [key, warning] : lines_) {
-    report->AddToList("PagesToCheck",
-                      BVString::Format("Page %d: %s", key.first, key.second.c_str()));
-    processor_.Warn(warning);
+  for (auto& [page, found] : pages_) {
+    for (const auto& [what, count] : found.kept) {
+      found.lines[std::to_string(count) + " in " + what] = kNotConverted;
+    }
+    for (const auto& [text, warning] : found.lines) {
+      report->AddToList("PagesToCheck", BVString::Format("Page %d: %s", page, text.c_str()));
+      processor_.Warn(warning);
+    }
   }
   PDFDoc& doc = *processor_.GetDoc();
   if (doc.GetRoot().DictHas(doc.InternName("Collection"))) {
@@ -160,7 +190,7 @@ void PDFLeftovers::Report(const BVArray<PDFObj>& pages) {
   }
 }
 
-void PDFLeftovers::LookAtAnnotations(const PDFObj& page, i32 number) {
+void PDFLeftovers::LookAtAnnotations(const PDFObj& page) {
   const PDFAtom state = processor_.GetDoc()->InternName("AS");
   ForEachGoodEntry(GetPDFAnnotations(page), [&](const PDFObj& annotation) {
     const PDFObj appearances = annotation.DictGet("AP"_pdf);
@@ -170,45 +200,53 @@ void PDFLeftovers::LookAtAnnotations(const PDFObj& page, i32 number) {
       shown = PDFObj(shown.DictGet(annotation.DictGetName(state, PDFAtom())));
     }
     if (shown.IsRef() && shown.GetType() == PDFObj::kStream) {
-      AddCounts(number, CountContent(shown), "annotations");
+      AddCounts(CountContent(shown), "annotations");
     }
   });
 }
 
-// What pages share is told for the first of them.
-void PDFLeftovers::LookAtResources(const PDFObj& resources, i32 number, i32 depth) {
+void PDFLeftovers::LookAtResources(const PDFObj& resources, i32 depth) {
   if (resources.GetType() != PDFObj::kDict || depth == kMaxDepth) return;
-  if (!seen_.insert(resources.Resolve().GetSameHash()).second) return;
-  const auto forEach = [&resources](PDFAtom category, auto&& look) {
-    const PDFObj entries = resources.DictGet(category);
-    if (entries.GetType() != PDFObj::kDict) return;
-    for (i32 i = 0; i < entries.DictSize(); ++i) {
-      const PDFObj entry = entries.DictValueAt(i);
-      if (entry.GetType() == PDFObj::kDict || entry.GetType() == PDFObj::kStream) look(entry);
-    }
-  };
-  forEach("Font"_pdf, [&](const PDFObj& font) { LookAtGlyphs(font, number); });
-  forEach("ExtGState"_pdf, [&](const PDFObj& state) {
-    if (!ChangesTones(*processor_.GetDoc(), state)) return;
-    AddLine(number, "transfer functions that were made for the old colors", "TransferFunctions");
-  });
-  for (const PDFAtom category : {"XObject"_pdf, "Pattern"_pdf}) {
-    forEach(category, [&](const PDFObj& object) {
-      LookAtResources(object.DictGet("Resources"_pdf), number, depth + 1);
+  const PDFObj object = resources.Resolve();
+  Collect([&] {
+    if (!seen_.insert(object.GetSameHash()).second) return object;
+    const auto forEach = [&resources](PDFAtom category, auto&& look) {
+      const PDFObj entries = resources.DictGet(category);
+      if (entries.GetType() != PDFObj::kDict) return;
+      for (i32 i = 0; i < entries.DictSize(); ++i) {
+        const PDFObj entry = entries.DictValueAt(i);
+        if (entry.GetType() == PDFObj::kDict || entry.GetType() == PDFObj::kStream) look(entry);
+      }
+    };
+    forEach("Font"_pdf, [&](const PDFObj& font) { LookAtGlyphs(font); });
+    forEach("ExtGState"_pdf, [&](const PDFObj& state) {
+      if (!ChangesTones(*processor_.GetDoc(), state)) return;
+      GetFound().lines["transfer functions that were made for the old colors"] =
+          "TransferFunctions";
     });
-  }
+    for (const PDFAtom category : {"XObject"_pdf, "Pattern"_pdf}) {
+      forEach(category, [&](const PDFObj& drawn) {
+        LookAtResources(drawn.DictGet("Resources"_pdf), depth + 1);
+      });
+    }
+    return object;
+  });
 }
 
-void PDFLeftovers::LookAtGlyphs(const PDFObj& font, i32 number) {
+void PDFLeftovers::LookAtGlyphs(const PDFObj& font) {
   PDFDoc& doc = *processor_.GetDoc();
   if (!font.DictGet("Subtype"_pdf).IsName(doc.InternName("Type3"))) return;
-  if (!seen_.insert(font.Resolve().GetSameHash()).second) return;
-  const PDFObj glyphs = font.DictGet(doc.InternName("CharProcs"));
-  if (glyphs.GetType() != PDFObj::kDict) return;
-  for (i32 i = 0; i < glyphs.DictSize(); ++i) {
-    const PDFObj glyph = glyphs.DictValueAt(i);
-    if (glyph.IsRef() && glyph.GetType() == PDFObj::kStream) {
-      AddCounts(number, CountContent(glyph), "glyphs of a font");
+  const PDFObj object = font.Resolve();
+  Collect([&] {
+    if (!seen_.insert(object.GetSameHash()).second) return object;
+    const PDFObj glyphs = font.DictGet(doc.InternName("CharProcs"));
+    if (glyphs.GetType() != PDFObj::kDict) return object;
+    for (i32 i = 0; i < glyphs.DictSize(); ++i) {
+      const PDFObj glyph = glyphs.DictValueAt(i);
+      if (glyph.IsRef() && glyph.GetType() == PDFObj::kStream) {
+        AddCounts(CountContent(glyph), "glyphs of a font");
+      }
     }
-  }
+    return object;
+  });
 }

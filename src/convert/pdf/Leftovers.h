@@ -4,10 +4,12 @@
 // One document, one thread.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
+#include <vector>
 
 #include "convert/pdf/ColorProcessor.h"
 
@@ -23,28 +25,42 @@ class PDFLeftovers {
   void AddGroup(const PDFObj& oldSpace, const PDFObj& newSpace);
   // White on the current page that overprints: no press prints it, and now it hides what is below.
   void AddHiddenWhite();
+  // A step on something that pages share, such as a form, and what it answers. What is found
+  // meanwhile is told of each page for which the step answers the same, also where there was
+  // nothing left to do.
+  PDFObj Collect(const std::function<PDFObj()>& step);
   // Looks at what no conversion touches, and writes the list and its warnings.
   void Report(const BVArray<PDFObj>& pages);
 
  private:
   class Scan;
   using Counts = std::map<u32, i32>;  // of objects, by their colour types
+  struct Found {                      // on one page, or in something that pages share
+    void Add(const Found& other);
+
+    std::map<std::string, i32> kept;           // objects, by what they are
+    std::map<std::string, const char*> lines;  // with their warnings
+    std::unordered_set<u64> shared;            // whose finds are among these
+    PDFObj object;  // what pages share: held, as another one could get its address
+  };
 
   u32 GetForeignType(const PDFObj& space);
   void Count(const PDFPaintElement& element, Counts& counts);
   const Counts& CountContent(const PDFObj& stream);
-  void AddCounts(i32 page, const Counts& counts, const char* reason);
+  Found& GetFound();
+  void AddCounts(const Counts& counts, const char* reason);
 
-  void LookAtAnnotations(const PDFObj& page, i32 number);
-  void LookAtResources(const PDFObj& resources, i32 number, i32 depth);
-  void LookAtGlyphs(const PDFObj& font, i32 number);
-  void AddLine(i32 page, const std::string& text, const char* warning);
+  void LookAtAnnotations(const PDFObj& page);
+  void LookAtResources(const PDFObj& resources, i32 depth);
+  void LookAtGlyphs(const PDFObj& font);
 
   PDFColorProcessor& processor_;
   u32 dstType_ = 0;
-  i32 depth_ = 0;                                    // of the forms that are being counted
-  std::map<std::pair<i32, std::string>, i32> kept_;  // objects, by their pages and what they are
-  std::map<std::pair<i32, std::string>, const char*> lines_;  // with their warnings
-  std::unordered_map<u32, Counts> contents_;                  // by the numbers of streams
-  std::unordered_set<u64> seen_;                              // resources
+  i32 depth_ = 0;                             // of the forms that are being counted
+  std::unordered_map<u32, Counts> contents_;  // by the numbers of streams
+  i32 page_ = 0;                              // that is being looked at; 0 during the conversion
+  std::map<i32, Found> pages_;                // by their numbers
+  std::unordered_map<u64, Found> shared_;     // by PDFObj::GetSameHash
+  std::vector<Found> open_;                   // of the steps in progress, the innermost last
+  std::unordered_set<u64> seen_;              // resources
 };

@@ -37,6 +37,68 @@ TEST_F(Leftovers, ThePagesAreNamed) {
   EXPECT_EQ(GetList("PagesToCheck"), "");
 }
 
+// Each was told for the first page alone that had it.
+TEST_F(Leftovers, WhatPagesShareIsToldForEachOfThem) {
+  struct Case {
+    const char* what;
+    std::string content, resources;
+    std::vector<std::string> objects;
+    const char* line;
+  };
+  const std::string words = "1 0 0 rg BT /F 9 Tf (a) Tj ET ",
+                    group = "/Group<</S/Transparency/CS/DeviceRGB>>",
+                    tiles = "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9";
+  const std::vector<Case> cases = {
+      {"a form that two draw twice",
+       "/A Do /A Do",
+       "/XObject<</A 6 0 R>>",
+       {MakeFormObject("", words)},
+       "1 in RGB, text"},
+      {"a form within a form",
+       "/B Do",
+       "/XObject<</B 7 0 R>>",
+       {MakeFormObject("", words), MakeFormObject("/Resources<</XObject<</A 6 0 R>>>>", "/A Do")},
+       "1 in RGB, text"},
+      {"tiles",
+       "/Pattern cs /P scn 1 1 1 1 re f",
+       "/Pattern<</P 6 0 R>>",
+       {MakeStreamObject(tiles, words)},
+       "1 in RGB, text"},
+      {"a group",
+       "/A Do",
+       "/XObject<</A 6 0 R>>",
+       {MakeFormObject(group, "n")},
+       "transparency is mixed in CMYK, and was in RGB"},
+      {"a form that changes tones",
+       "/A Do",
+       "/XObject<</A 6 0 R>>",
+       {MakeFormObject("/Resources<</ExtGState<</T<</TR 7 0 R>>>>>>", "/T gs"),
+        "<</FunctionType 2/Domain[0 1]/N 2>>"},
+       "transfer functions that were made for the old colors"},
+      {"colored glyphs",
+       "n",
+       "/Font<</F 6 0 R>>",
+       {"<</Type/Font/Subtype/Type3/CharProcs<</a 7 0 R>>>>",
+        MakeStreamObject("", "9 0 d0 1 0 0 rg 1 1 1 1 re f")},
+       "1 in RGB, glyphs of a font"},
+  };
+  for (const Case& row : cases) {
+    std::vector<std::string> objects = {
+        "<</Type/Catalog/Pages 2 0 R>>",
+        "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]/Resources<<" + row.resources +
+            ">>>>",
+        "<</Type/Page/Parent 2 0 R/Contents 5 0 R>>",
+        "<</Type/Page/Parent 2 0 R/Contents 5 0 R>>",
+        MakeStreamObject("", row.content),
+    };
+    objects.insert(objects.end(), row.objects.begin(), row.objects.end());
+    report_.Clear();
+    ConvertFile(MakePDF(objects), {{"PreserveText", "1"}});
+    const std::string line = row.line;
+    EXPECT_EQ(GetList("PagesToCheck"), "Page 1: " + line + "|Page 2: " + line) << row.what;
+  }
+}
+
 // What people see of it is not its pages, but the files that come with them.
 TEST_F(Leftovers, PortfoliosAreTold) {
   catalog_ = "/Collection<</View/D>>";

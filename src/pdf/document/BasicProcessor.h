@@ -40,8 +40,8 @@ class PDFBasicProcessor : public PDFProcessor {
   // on. It is asked with null, and again with the new result, since the conversion may have found
   // out more.
   using GetMeaning = std::function<BVString(const PDFObj& result)>;
-  PDFObj ProcessForm(const PDFObj& original, const PDFGraphicState& state, PDFPageFilter* filter,
-                     const GetMeaning& getMeaning = nullptr);
+  virtual PDFObj ProcessForm(const PDFObj& original, const PDFGraphicState& state,
+                             PDFPageFilter* filter, const GetMeaning& getMeaning = nullptr);
   // The same for other objects, by their meaning in the place that paints them.
   PDFObj ConvertOnce(const PDFObj& original, const BVString& meaning,
                      const std::function<PDFObj()>& convert);
