@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "link/DeviceLink.h"
@@ -18,6 +19,8 @@ constexpr struct {
   double limit;
 } kMeasures[kLinkMeasures] = {{"Delta-DCS (%)", 20}, {"Delta-E", 10},    {"Delta-E00", 4},
                               {"Delta-L00", 2.5},    {"Delta-H00", 2.5}, {"Maximum (%)", 100}};
+
+constexpr double kJustSeen = 1;  // as CIEDE2000
 
 // The colours that the exceptions are about, in the type of the source.
 struct TestColors {
@@ -193,6 +196,16 @@ class LinkResults {
   BVArray<BVVector> colors_, results_;
 };
 
+// Who asks for the very colours of a press has no use for overprints that are clean but look
+// different. Single inks stay clean and solid all the same, as text needs it. A device that takes
+// RGB has nothing to keep clean.
+bool MustBeExact(u32 flag, i32 intent, u32 srcType, u32 dstType) {
+  constexpr u32 kOverprints = MaxRGB | FullRGB | AllSecondaries;
+  const bool isExact = !IsPerceptualLikeIntent(intent) || intent == kIntentBlackCompensation;
+  return isExact && BVColors::IsInkType(srcType) &&
+         (flag & kOverprints || !BVColors::IsInkType(dstType));
+}
+
 double GetLightness(const BVMatrix& color) {
   return ConvertColor(kColorLab, color.GetColumn(0))[0];
 }
@@ -235,6 +248,9 @@ BVExceptionAnalysis AnalyzeAutoExceptions(const BVDeviceLinkParamsEx& given) {
       const BVMatrix deviceB = otherResults.Apply(source);
       const BVMatrix colorsA = params.dstAbsTrafo->ApplyMatrix(deviceA),
                      colorsB = params.dstAbsTrafo->ApplyMatrix(deviceB);
+      if (MustBeExact(test.flag, params.intent, srcType, dstType)) {
+        limits[kLinkDeltaE2000] = kJustSeen;
+      }
       // Nobody minds text that is darker than the mixture would be.
       if (test.flag == PureBlack && GetLightness(colorsB) < GetLightness(colorsA)) {
         limits[kLinkDeltaE2000] = limits[kLinkDeltaLightness] = -1;

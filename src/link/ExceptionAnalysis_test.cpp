@@ -48,6 +48,28 @@ TEST(ExceptionAnalysis, InksOfOtherColorsAreRejected) {
   }
 }
 
+// On uncoated paper overprints are duller than those of two clean inks on coated paper.
+TEST(ExceptionAnalysis, ColorimetricOverprintsMayTakeFurtherInks) {
+  struct Uncoated : TestPress {
+    BVVector Apply(const BVVector& in) override {
+      const double dull = 0.08 * std::min(in[0], in[1]);
+      return TestPress::Apply(BVVector(4, kColorCMYK, in[0], in[1], in[2] + dull, in[3]));
+    }
+  };
+  for (const i32 intent : {kIntentPerceptual, kIntentRelative, kIntentAbsolute,
+                           kIntentBlackCompensation, kIntentPerceptualCompression}) {
+    BVDeviceLinkParamsEx params = MakeParams(BVNew<Uncoated>(), BVNew<TestPress>());
+    params.SetRendering(intent);
+    const BVExceptionAnalysis analysis = AnalyzeAutoExceptions(params);
+    const bool isExact = intent != kIntentPerceptual && intent != kIntentPerceptualCompression;
+    const char* const report = analysis.report.CStr();
+    EXPECT_EQ((analysis.rejected & PureCM) != 0, isExact) << intent << "\n" << report;
+    for (const u32 flag : {PureBlack, PureC, PureM, PureY, MaxCMY, PureCY}) {
+      EXPECT_TRUE(analysis.passed & flag) << intent << GetExceptionName(flag) << "\n" << report;
+    }
+  }
+}
+
 // Text in black ink alone may be darker than a mixture of all inks, but not lighter.
 TEST(ExceptionAnalysis, BlackInkMayBeDarker) {
   struct WeakBlack : TestPress {
