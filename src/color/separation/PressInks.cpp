@@ -11,8 +11,7 @@
 
 namespace {
 
-constexpr i32 kUsualBlack = 3;
-constexpr u32 kFirstFour = 0xF;
+constexpr i32 kUsualInks = 4;  // those of CMYK, mostly in front
 
 bool IsCounted(u32 mask, i32 channel) {
   return channel > 31 || mask >> channel & 1;
@@ -37,83 +36,87 @@ BVMatrix PrintInks(BVTrafo& press, const BVArray<i32>& inks, double part) {
   return press.ApplyMatrix(device);
 }
 
-// Finds inks by their names. Profiles of ours name inks by their colours where nobody else did, and
-// number those of one name: these names tell nothing.
-class InkNames {
- public:
-  InkNames(const BVMatrix& lab, const BVInkColorSpace& given) {
+// The inks that are called cyan, magenta, yellow and black; -1 where none or more than one is.
+// Profiles of ours name inks by their colours where nobody else did, and number those of one name:
+// where all names are such, they tell nothing.
+BVArray<i32> FindNamedInks(const BVMatrix& lab, const BVInkColorSpace& names) {
+  BVArray<i32> found(kUsualInks, -1);
+  const i32 count = std::min(lab.GetCols(), names.GetChannelCount());
+  const auto isChosen = [&](i32 i) {
+    const BVString name = names.GetChannelName(i);
+    return !name.IsEmpty() && name.Find(BVColors::GetColorName(lab.GetColumn(i))) != 0;
+  };
+  i32 chosen = 0;
+  while (chosen < count && !isChosen(chosen)) ++chosen;
+  if (chosen == count) return found;
+  for (i32 ink = 0; ink < kUsualInks; ++ink) {
+    i32 matches = 0;
+    for (i32 i = 0; i < count; ++i) {
+      if (!IsProcessInkName(names.GetChannelName(i), ink)) continue;
+      found[ink] = ++matches == 1 ? i : -1;
+    }
+  }
+  return found;
+}
+
+// How well an ink does for cyan, magenta or yellow. Strong ones of the right hue do best, and of
+// two alike the one among the first four.
+double RateColor(const BVMatrix& lab, i32 ink, i32 color) {
+  constexpr struct { double hue, farthest; } kColors[] = {{228, 90}, {355, 65}, {93, 65}};
+  constexpr double kStrong = 65, kFirst = 1.05;
+  const double a = lab.Get(1, ink), b = lab.Get(2, ink);
+  const double hue = std::atan2(b, a) * 180 / M_PI;
+  const double away = std::remainder(hue - kColors[color].hue, 360) / kColors[color].farthest;
+  return std::max(0.0, 1 - away * away) * std::min(std::hypot(a, b), kStrong) *
+         (ink < kUsualInks ? kFirst : 1);
+}
+
+// Whoever fits best is settled first, so that it does not count which ink is looked at first. Dark
+// or pale inks may stand for a colour that the press lacks.
+void FindColors(const BVMatrix& lab, u32 mask, const BVArray<i32>& named, BVPressInks& inks) {
+  constexpr double kLeast = 20, kNamed = 1000;
+  i32* const found[] = {&inks.cyan, &inks.magenta, &inks.yellow};
+  for (i32 round = 0; round < 3; ++round) {
+    double best = kLeast;
+    i32 bestColor = -1, bestInk = -1;
     for (i32 i = 0; i < lab.GetCols(); ++i) {
-      const BVString name = i < given.GetChannelCount() ? given.GetChannelName(i) : BVString();
-      names_.Add(name.IsEmpty() ? BVColors::GetColorName(lab.GetColumn(i)) : name);
+      if (!IsCounted(mask, i) || inks.GetFour().Find(i) >= 0) continue;
+      for (i32 color = 0; color < 3; ++color) {
+        if (*found[color] >= 0) continue;
+        double fit = RateColor(lab, i, color);
+        if (fit > kLeast && named.GetAt(color) == i) fit += kNamed;
+        if (fit <= best) continue;
+        best = fit;
+        bestColor = color;
+        bestInk = i;
+      }
     }
-  }
-  // An ink of CMYK, by its place there.
-  i32 FindOnly(i32 ink) const {
-    const BVString name = BVInkColorSpace::MakeCMYK().GetChannelName(ink);
-    i32 found = -1;
-    for (i32 i = 0; i < names_.GetCount(); ++i) {
-      const bool isNumbered = names_.GetAt(i).Find(name + "-") == 0;
-      if (!isNumbered && !IsProcessInkName(names_.GetAt(i), ink)) continue;
-      if (found >= 0 || isNumbered) return -1;
-      found = i;
-    }
-    return found;
-  }
-
- private:
-  BVArray<BVString> names_;
-};
-
-void FindColors(const BVMatrix& lab, u32 mask, const InkNames& names, BVPressInks& inks) {
-  constexpr double kNamed = 1.5;
-  const i32 cyanByName = names.FindOnly(0), magentaByName = names.FindOnly(1),
-            yellowByName = names.FindOnly(2);
-  inks.cyan = inks.magenta = inks.yellow = -1;
-  double bestCyan = 20, bestMagenta = 15, bestYellow = 15;
-  for (i32 i = 0; i < lab.GetCols(); ++i) {
-    if (!IsCounted(mask, i)) continue;
-    const double a = lab.Get(1, i), b = lab.Get(2, i);
-    const double cyan = (-a - b) * (i == cyanByName ? kNamed : 1);
-    const double magenta = (a - 0.5 * std::fabs(b)) * (i == magentaByName ? kNamed : 1);
-    const double yellow = (b - 0.5 * std::fabs(a)) * (i == yellowByName ? kNamed : 1);
-    const auto isBest = [](double score, double best, double x, double y) {
-      return score > best && score > 0.5 * x && score > 0.5 * y;
-    };
-    if (isBest(cyan, bestCyan, magenta, yellow)) {
-      inks.cyan = i;
-      bestCyan = cyan;
-    } else if (isBest(magenta, bestMagenta, cyan, yellow)) {
-      inks.magenta = i;
-      bestMagenta = magenta;
-    } else if (isBest(yellow, bestYellow, cyan, magenta)) {
-      inks.yellow = i;
-      bestYellow = yellow;
-    }
+    if (bestInk < 0) return;
+    *found[bestColor] = bestInk;
   }
 }
 
 // Navy and brown are dark, too, and a second black may be deeper than the one that everybody means.
-// So the usual place, the name and standing before others count as much as being nearer to black.
-void FindBlack(const BVMatrix& lab, u32 mask, const InkNames& names, BVPressInks& inks) {
-  constexpr double kFarthest = 50, kUsual = 12, kNamed = 6, kFirst = 4;
+// So without names the usual place and standing before others count as much as being nearer to
+// black.
+void FindBlack(const BVMatrix& lab, u32 mask, i32 named, BVPressInks& inks) {
+  constexpr double kFarthest = 50, kNamed = 100, kUsual = 12, kFirst = 4, kChromaWeight = 1.5;
   const auto getChroma = [&](i32 i) { return std::hypot(lab.Get(1, i), lab.Get(2, i)); };
   double leastChroma = 100;
   for (const i32 i : {inks.cyan, inks.magenta, inks.yellow}) {
     if (i >= 0) leastChroma = std::min(leastChroma, getChroma(i));
   }
   const double chromaLimit = std::max(15.0, 0.5 * leastChroma);
-  const i32 named = names.FindOnly(3);
-  inks.black = -1;
   double nearest = 0;
   for (i32 i = 0; i < lab.GetCols(); ++i) {
     if (!IsCounted(mask, i) || i == inks.cyan || i == inks.magenta || i == inks.yellow) continue;
     if (getChroma(i) >= chromaLimit && lab.Get(0, i) >= 10) continue;
     if (Distance(lab.GetColumn(i), BVColors::GetLabBlack()) >= kFarthest) continue;
-    const double advantage = i == kUsualBlack ? kUsual
-                             : i == named     ? kNamed
-                             : inks.black < 0 ? kFirst
-                                              : 0;
-    const double distance = lab.Get(0, i) + getChroma(i) - advantage;
+    const double advantage = i == named            ? kNamed
+                             : i == kUsualInks - 1 ? kUsual
+                             : inks.black < 0      ? kFirst
+                                                   : 0;
+    const double distance = lab.Get(0, i) + kChromaWeight * getChroma(i) - advantage;
     if (inks.black >= 0 && distance >= nearest) continue;
     inks.black = i;
     nearest = distance;
@@ -164,10 +167,10 @@ u32 BVPressInks::GetActive() const {
 }
 
 BVPressInks FindPressInks(const BVVector& paper, const BVMatrix& solids, u32 active,
-                          const BVInkColorSpace& given) {
+                          const BVInkColorSpace& names) {
   constexpr double kClearlyLighter = 103;  // L*
   const BVMatrix lab = PutOnWhite(paper, solids);
-  const InkNames names(lab, given);
+  const BVArray<i32> named = FindNamedInks(lab, names);
   BVPressInks inks;
   inks.most = BVVector(lab.GetCols());
   // An ink that adds light to the paper's is none of the four.
@@ -176,13 +179,8 @@ BVPressInks FindPressInks(const BVVector& paper, const BVMatrix& solids, u32 act
     inks.most[i] = IsCounted(active, i) ? 100 : 0;
     if (i < 32 && lab.Get(0, i) > kClearlyLighter) mask &= ~(1u << i);
   }
-  // Further inks may be more like cyan than the cyan is.
-  for (const u32 some : {mask & kFirstFour, mask}) {
-    FindColors(lab, some, names, inks);
-    FindBlack(lab, some, names, inks);
-    if (inks.HasCMYK()) break;
-  }
-  FindBlack(lab, mask, names, inks);
+  FindColors(lab, mask, named, inks);
+  FindBlack(lab, mask, named[kUsualInks - 1], inks);
   return inks;
 }
 

@@ -29,8 +29,9 @@ struct BVPressInks {
   }
 };
 
-// Names count first, then colours. An ink without a name gets that of its colour. Inks that are not
-// `active` are off, and none of the four; without a transform there are no inks.
+// Names count first, where the colours do not contradict them, then colours. An ink of another
+// colour stands for one of the four that the press lacks. Inks that are not `active` are off, and
+// none of the four; without a transform there are no inks.
 BVPressInks FindPressInks(BVTrafo* press, u32 active = BVPressInks::kAll,
                           const BVInkColorSpace& names = BVInkColorSpace());
 // The four alone, from the colours of the paper and of the solid inks, one in each column.

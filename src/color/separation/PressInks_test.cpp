@@ -9,11 +9,26 @@ TEST(PressInks, TheFourAreFoundWhereverTheyStand) {
     const char* letters;
     i32 cyan, magenta, yellow, black;
   } kPresses[] = {
-      {"CMYK", 0, 1, 2, 3},   {"KCMY", 1, 2, 3, 0},   {"CMYKOGV", 0, 1, 2, 3},
-      {"cmCMYK", 2, 3, 4, 5}, {"CMYOG", 0, 1, 2, -1}, {"YK", -1, -1, 0, 1},
+      {"CMYK", 0, 1, 2, 3},
+      {"KCMY", 1, 2, 3, 0},
+      {"CMYKOGV", 0, 1, 2, 3},
+      {"cmCMYK", 2, 3, 4, 5},
+      {"CMYOG", 0, 1, 2, -1},
+      {"YK", -1, -1, 0, 1},
       {"CMYKT", 0, 1, 2, 3},  // a deeper black for text
-      {"KCMYT", 1, 2, 3, 0},  {"NCMYK", 1, 2, 3, 4},  {"CMYNK", 0, 1, 2, 4},
-      {"ACMYK", 1, 2, 3, 4},  {"NK", -1, -1, -1, 1},  {"BK", -1, -1, -1, 1},
+      {"KCMYT", 1, 2, 3, 0},
+      {"NCMYK", 1, 2, 3, 4},
+      {"CMYNK", 0, 1, 2, 4},
+      {"ACMYK", 1, 2, 3, 4},
+      {"NK", -1, -1, -1, 1},
+      {"BK", -1, -1, -1, 1},
+      // Other inks stand among the first four, with cyan, magenta or yellow behind them.
+      {"NCMYKOGV", 1, 2, 3, 4},
+      {"GMYCK", 3, 1, 2, 4},
+      {"CVYMK", 0, 3, 2, 4},
+      {"KCMOY", 1, 2, 4, 0},
+      {"cMYKC", 4, 1, 2, 3},
+      {"mVGOKYMC", 7, 6, 5, 4},
   };
   for (const auto& expected : kPresses) {
     SCOPED_TRACE(expected.letters);
@@ -28,16 +43,26 @@ TEST(PressInks, TheFourAreFoundWhereverTheyStand) {
 }
 
 TEST(PressInks, TheNameTellsWhichOfTwoBlacksIsMeant) {
-  TestPressOfInks press("TCMYK");
+  TestPressOfInks press("TCMYK"), usual("CMYTK");
   const auto find = [&](const char* first, const char* last) {
     const BVArray<BVString> names{first, "Cyan", "Magenta", "Yellow", last};
     return FindPressInks(&press, BVPressInks::kAll, BVInkColorSpace(names)).black;
   };
+  const BVArray<BVString> names{"CYAN", "MAGENTA", "GIALLO", "TESTO", "NERO"};
+  EXPECT_EQ(FindPressInks(&usual).black, 3);
+  EXPECT_EQ(FindPressInks(&usual, BVPressInks::kAll, BVInkColorSpace(names)).black, 4);
   EXPECT_EQ(find("Text", "black"), 4);
   EXPECT_EQ(find("Text", "Schwarz"), 4);
   EXPECT_EQ(find("Black", "Deep"), 0);
   // As our own profiles name them by their colours.
   EXPECT_EQ(find("Black", "Black-2"), 0);
+}
+
+TEST(PressInks, NamesThatContradictTheColoursDoNotCount) {
+  TestPressOfInks press("YCMK");
+  const BVArray<BVString> names{"Cyan", "Magenta", "Yellow", "Black"};
+  const BVPressInks inks = FindPressInks(&press, BVPressInks::kAll, BVInkColorSpace(names));
+  EXPECT_STREQ(BVString::IntArrayToString(inks.GetFour()).TrimChars().CStr(), "1 2 0 3");
 }
 
 TEST(PressInks, LightInksAreVersionsOfOthers) {

@@ -13,6 +13,7 @@
 #include "device/gray/CalcGrayBalanceCurves.h"
 #include "device/gray/GrayBalance.h"
 #include "icc/profile/ProfileIdentity.h"
+#include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileListMgr.h"
 #include "icc/profile/ProfileSettings.h"
 #include "math/trafo/TrafoList.h"
@@ -51,7 +52,9 @@ void BuildChain(const BVICCProfile& press, BVTrafoList& chain) {
   const i32 channels = chain.GetSrcDim();
   // Such a type tells nothing of the inks: they may be any, in any order.
   const bool hasAnyInks = BVColors::IsNColorType(type);
-  const BVPressInks inks = hasAnyInks ? FindPressInks(&chain) : BVPressInks{0, 1, 2, 3};
+  const BVPressInks inks =
+      hasAnyInks ? FindPressInks(&chain, BVPressInks::kAll, GetProfileInkNames(press, false))
+                 : BVPressInks{0, 1, 2, 3};
   if (channels < 3 || (channels < 5 && !inks.HasCMY())) {
     // Nothing there stands for red, green and blue.
     chain.RemoveAll();

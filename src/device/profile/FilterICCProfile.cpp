@@ -13,6 +13,7 @@
 #include "color/space/NormTrafo.h"
 #include "color/table/SmoothTrafo.h"
 #include "device/profile/LutStages.h"
+#include "icc/tag/ICCColorTags.h"
 #include "icc/trafo/ICCLutTrafos.h"
 #include "icc/trafo/LutWriter.h"
 #include "math/grid/HyperSquareWeights.h"
@@ -231,6 +232,16 @@ void ApplyChannelOrder(BVICCProfile& profile, const BVChannelOrderTrafo& order) 
       }
       profile.AddTag(copy);
     }
+  }
+  const auto* inks = BVCast<BVColorantTableTag>(profile.FindTag(FourCC("clrt")));
+  if (inks && inks->GetCount() >= order.GetChannelCount()) {
+    const BVPtr<BVColorantTableTag> moved = BVNew<BVColorantTableTag>(FourCC("clrt"));
+    moved->SetCount(inks->GetCount());
+    for (i32 i = 0; i < inks->GetCount(); ++i) {
+      moved->SetName(i, inks->GetName(order.MapChannel(i)));
+      moved->SetColor(i, inks->GetColor(order.MapChannel(i), profile.GetPCS()));
+    }
+    profile.AddTag(moved);
   }
 }
 

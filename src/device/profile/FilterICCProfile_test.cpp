@@ -9,6 +9,7 @@
 #include "color/space/ColorTrafo.h"
 #include "device/profile/LutStages.h"
 #include "device/profile/Version4Tables_test.h"
+#include "icc/tag/ICCColorTags.h"
 #include "icc/trafo/LutWriter.h"
 #include "math/trafo/ChannelOrderTrafo.h"
 
@@ -73,6 +74,13 @@ TEST(FilterICCProfile, ChannelsInAnotherOrder) {
   }
   const BVVector old = oldInverse->Apply(lab), now = profile->GetInverseTrafo(0)->Apply(lab);
   EXPECT_LT(MaxDistance(now, CMYK(old[3], old[0], old[1], old[2])), 0.05);
+  // Names go with their inks.
+  const BVPtr<BVColorantTableTag> names = BVNew<BVColorantTableTag>(FourCC("clrt"));
+  names->SetCount(4);
+  for (i32 i = 0; i < 4; ++i) names->SetName(i, BVString().FromInt(i));
+  profile->AddTag(names);
+  ApplyChannelOrder(*profile, order);
+  EXPECT_EQ(profile->FindTag(FourCC("clrt"))->GetSummary(), "3, 0, 1, 2");
   // Transforms made before keep the old tables.
   EXPECT_EQ(oldForward->Apply(CMYK(60, 0, 0, 0)), before);
 }

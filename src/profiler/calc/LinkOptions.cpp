@@ -28,6 +28,11 @@ BVPtr<BVTrafo> LinkEnd::GetColors() const {
   return trafo || !profile ? trafo : profile->GetForwardTrafo(kIntentRelative);
 }
 
+BVPressInks LinkEnd::FindInks() const {
+  return FindPressInks(GetColors().GetOrNull(), BVPressInks::kAll,
+                       profile ? GetProfileInkNames(*profile, false) : BVInkColorSpace());
+}
+
 void LinkEnd::OrderChannels(const BVPtr<BVChannelOrderTrafo>& order) {
   const u32 type = GetType();
   if (profile) profile = BVNew<BVICCProfile>(*profile);
@@ -37,7 +42,7 @@ void LinkEnd::OrderChannels(const BVPtr<BVChannelOrderTrafo>& order) {
         BVNew<BVDefaultColorTrafo>(type, type), order, trafo});
   }
   if (type != kColor4CLR) return;
-  const BVPressInks inks = FindPressInks(GetColors().GetOrNull());
+  const BVPressInks inks = FindInks();
   if (inks.cyan != 0 || inks.magenta != 1 || inks.yellow != 2 || inks.black != 3) return;
   if (profile) profile->GetHeader().colorSpace = kColorCMYK;
   if (trafo) {
@@ -48,7 +53,7 @@ void LinkEnd::OrderChannels(const BVPtr<BVChannelOrderTrafo>& order) {
 
 BVPtr<BVChannelOrderTrafo> NewDstOrder(BVTNRProfiler& profiler, const LinkEnd& dst) {
   if (profiler.GetOption("ChannelOrder").IsEmpty()) {
-    if (const auto order = NewInkOrder(FindPressInks(dst.GetColors().GetOrNull()))) {
+    if (const auto order = NewInkOrder(dst.FindInks())) {
       BVArray<i32> places(order->GetChannelCount());
       for (i32 i = 0; i < places.GetCount(); ++i) places[i] = order->MapChannel(i);
       profiler.NoteOption("ChannelOrder", BVString::IntArrayToString(places).TrimChars());

@@ -9,6 +9,7 @@ class BVICCProfile;
 class BVICCProfileLink;
 class BVTNRProfiler;
 class BVTrafoList;
+struct BVPressInks;
 
 // One end of a link. A transform counts in place of the profile's own.
 struct LinkEnd {
@@ -19,6 +20,7 @@ struct LinkEnd {
   LinkEnd() = default;
   u32 GetType() const;
   BVPtr<BVTrafo> GetColors() const;  // of the device; null without one
+  BVPressInks FindInks() const;      // as the profile names them
   // Its channels are those of the order from now on, null for their own. What then has four
   // channels that are those of CMYK becomes CMYK.
   void OrderChannels(const BVPtr<BVChannelOrderTrafo>& order);

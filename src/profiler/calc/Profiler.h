@@ -18,6 +18,7 @@
 class BVChannelOrderTrafo;
 class BVMergeInk2ColorTrafo;
 class BVTrafoList;
+struct BVPressInks;
 
 // The value of "ProfileType" and the operation that makes such a profile.
 #define BV_PROFILE_TYPES(X)                                        \
@@ -184,9 +185,11 @@ class BVTNRProfiler {
   u32 GetChannelsActive();  // a bit for each channel that takes part
   // The device that the separation is for; null when nothing tells of it.
   BVPtr<BVTrafo> NewDstTrafo();
+  // Those of "ChannelsActive", by the names in the options or in the device's profile.
+  BVPressInks FindDstInks(BVTrafo* device);
   void ChooseChannelOrder();
   BVPtr<BVChannelOrderTrafo> NewChannelOrder();
-  BVPtr<BVChannelOrderTrafo> NewAutoChannelOrder(u32 active);
+  BVPtr<BVChannelOrderTrafo> NewAutoChannelOrder();
   // The darkest colour that is printed, and the sum of its inks.
   void CalcBlackpoint(BVTrafo* device, BVChannelOrderTrafo* order, BVVector& blackPoint,
                       double& inkTotal, i32 defaultMode);

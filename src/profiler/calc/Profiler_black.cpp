@@ -13,6 +13,7 @@
 #include "device/inverse/AutoSeparation.h"
 #include "device/model/ChartFit.h"
 #include "device/profile/FilterICCProfile.h"
+#include "icc/profile/ProfileInks.h"
 #include "math/trafo/ChannelOrderTrafo.h"
 #include "math/trafo/TrafoList.h"
 #include "profiler/calc/Profiler.h"
@@ -90,7 +91,7 @@ BVPtr<BVTrafo> BVTNRProfiler::NewDstTrafo() {
 BVPtr<BVChannelOrderTrafo> BVTNRProfiler::NewChannelOrder() {
   if (run_.isOrdered) return nullptr;
   const BVString text = GetOption("ChannelOrder");
-  if (text.CompareNoCase("Auto") == 0) return NewAutoChannelOrder(GetChannelsActive());
+  if (text.CompareNoCase("Auto") == 0) return NewAutoChannelOrder();
   BVPtr<BVChannelOrderTrafo> order = BVNew<BVChannelOrderTrafo>();
   order->SetOrder(text);
   u32 used = 0;
@@ -104,10 +105,22 @@ BVPtr<BVChannelOrderTrafo> BVTNRProfiler::NewChannelOrder() {
   return order->GetChannelCount() > 0 ? order : nullptr;
 }
 
-BVPtr<BVChannelOrderTrafo> BVTNRProfiler::NewAutoChannelOrder(u32 active) {
+BVPressInks BVTNRProfiler::FindDstInks(BVTrafo* device) {
+  const bool isForProfile = GetOption("ProfileType", "Printer", true) == "Printer";
+  const BVPtr<BVICCProfile> profile = isForProfile ? nullptr : GetProfileRef("DstProfile");
+  BVInkColorSpace names = profile ? GetProfileInkNames(*profile, false) : BVInkColorSpace();
+  for (i32 i = 0; device && !profile && i < device->GetSrcDim(); ++i) {
+    const BVString info =
+        GetOption(BVString::Format(isForProfile ? "ChannelInfo%d" : "DstChannelInfo%d", i));
+    names.AddChannel(info.GetToken(0, false, ",;").TrimChars());
+  }
+  return FindPressInks(device, GetChannelsActive(), names);
+}
+
+BVPtr<BVChannelOrderTrafo> BVTNRProfiler::NewAutoChannelOrder() {
   const BVPtr<BVTrafo> device = NewDstTrafo();
   BVPtr<BVChannelOrderTrafo> order = BVNew<BVChannelOrderTrafo>();
-  SetInkOrder(*order, FindPressInks(device.GetOrNull(), active));
+  SetInkOrder(*order, FindDstInks(device.GetOrNull()));
   if (order->GetChannelCount() == 0) return nullptr;
   BVArray<i32> channels(device->GetSrcDim());
   for (i32 i = 0; i < channels.GetCount(); ++i) channels[i] = order->MapChannel(i);

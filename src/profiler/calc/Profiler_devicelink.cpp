@@ -147,9 +147,8 @@ void LinkCalculation::CorrectSourceWhite() {
 void LinkCalculation::OrderChannels() {
   LeaveOutUnusedInks(profiler_, dst_);
   dstOrder_ = NewDstOrder(profiler_, dst_);
-  srcOrder_ = profiler_.IsSameProfile("SrcProfile", "DstProfile")
-                  ? dstOrder_
-                  : NewInkOrder(FindPressInks(src_.GetColors().GetOrNull()));
+  srcOrder_ = profiler_.IsSameProfile("SrcProfile", "DstProfile") ? dstOrder_
+                                                                  : NewInkOrder(src_.FindInks());
   source_ = src_;
   src_.OrderChannels(srcOrder_);
   dst_.OrderChannels(dstOrder_);

@@ -90,7 +90,7 @@ BVArray<i32> OrderInks(BVTNRProfiler& profiler, const char* key) {
   const u32 type = end.GetType();
   BVArray<i32> inks{0, 1, 2, 3};
   if (BVColors::IsNColorType(type)) {
-    inks = FindPressInks(end.GetColors().GetOrNull()).GetFour();
+    inks = end.FindInks().GetFour();
   }
   for (i32 i = 0; i < BVColors::GetChannelCount(type); ++i) {
     if (inks.Find(i) < 0) inks.Add(i);

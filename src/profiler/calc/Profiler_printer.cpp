@@ -89,7 +89,7 @@ void BVTNRProfiler::ChooseChannelOrder() {
   constexpr i32 kUsualBlack = 3;
   const BVPtr<BVTrafo> device = GetOption("ChannelOrder").IsEmpty() ? NewDstTrafo() : nullptr;
   if (!device || device->GetSrcDim() < 4 || !BVColors::IsNColorType(device->GetSrcType())) return;
-  const BVPressInks inks = FindPressInks(device.Get(), GetChannelsActive());
+  const BVPressInks inks = FindDstInks(device.Get());
   const bool areFirst =
       inks.black == kUsualBlack && std::max({inks.cyan, inks.magenta, inks.yellow}) < kUsualBlack;
   if (inks.HasCMYK() && !areFirst) NoteOption("ChannelOrder", "Auto");

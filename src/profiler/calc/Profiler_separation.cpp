@@ -133,7 +133,7 @@ BVPtr<BVColorSeparationBase> BVTNRProfiler::NewCMYKSeparation(BVVector& blackPoi
   const BVPtr<BVTrafo> device = NewDstTrafo();
   BVPtr<BVChannelOrderTrafo> order = NewChannelOrder();
   if (!hasAllProcessInks && device && device->GetSrcDim() > 4 && !order) {
-    order = NewAutoChannelOrder(active);
+    order = NewAutoChannelOrder();
     Log("NewCMYKSeparation() find replacement primaries.");
   }
   if (name.Find("Profile") >= 0) {

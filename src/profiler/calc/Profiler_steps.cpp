@@ -222,11 +222,12 @@ BVPtr<BVTrafo> FindDevice(BVICCProfile& profile, u32 space, i32 channel,
 }
 
 // Documents call the inks of CMYK by these names, wherever a press has them. Others are named after
-// their colour, but never like these.
+// their colour, but never like these. `taken` are the names of the channels, empty for some.
 BVString MakeColorantName(BVTrafo& device, i32 channel, const BVVector& color,
                           const BVArray<BVString>& taken) {
   const BVInkColorSpace cmyk = BVInkColorSpace::MakeCMYK();
-  const i32 place = FindPressInks(&device).GetFour().Find(channel);
+  const i32 place =
+      FindPressInks(&device, BVPressInks::kAll, BVInkColorSpace(taken)).GetFour().Find(channel);
   if (place >= 0 && taken.Find(cmyk.GetChannelName(place)) < 0) return cmyk.GetChannelName(place);
   BVString name = BVColors::GetColorName(color);
   if (name.IsEmpty()) name = "Channel " + BVString().FromInt(channel + 1);
@@ -282,8 +283,11 @@ void BVTNRProfiler::CalcColorants(BVICCProfile& profile, ColorantSide side,
     while (fields.GetCount() < 3) fields.Add(BVString());
     return fields;
   };
-  BVArray<BVString> taken = names;
-  for (i32 i = 0; i < count; ++i) taken.Add(getFields(i).GetAt(0));
+  BVArray<BVString> taken(count);
+  for (i32 i = 0; i < count; ++i) {
+    const BVString name = getFields(i).GetAt(0);
+    taken[i] = name.IsEmpty() && i < known ? names[i] : name;
+  }
   bool isComplete = true;
   for (i32 i = 0; i < count; ++i) {
     if (GetOption(getKey(i)).IsEmpty() && i < known) continue;
@@ -303,7 +307,7 @@ void BVTNRProfiler::CalcColorants(BVICCProfile& profile, ColorantSide side,
     BVString name = fields.GetAt(0);
     if (name.IsEmpty()) {
       name = MakeColorantName(*device, i, color, taken);
-      taken.Add(name);
+      taken[i] = name;
     }
     setColorant(i, name, color);
   }
