@@ -58,6 +58,7 @@ void BVTNRProfiler::CalcColorSeparationProfile(BVProgress* progress) {
   enum : i32 { kLimitInks = 1, kLimitSource = 2 };
   constexpr i32 kCurveEntries = 256;
   const BVString linearization = GetOption("ColorSeparationLinearization");
+  ChooseChannelOrder();
   const BVPtr<BVChannelOrderTrafo> order = NewChannelOrder(),
                                    back = order ? order->NewInverse() : nullptr;
   BVMatrix device = run_.device, measured = run_.measured;

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "base/core/Error_test.h"
+#include "base/platform/Platform_test.h"
 #include "chart/generate/PatchSetGenerator.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/ColorDifference.h"
@@ -11,6 +12,7 @@
 #include "color/space/Colors.h"
 #include "device/gamut/MultiColorGeneration.h"
 #include "device/model/Press_test.h"
+#include "device/profile/ICCProfileLink.h"
 #include "math/linear/PointSet.h"
 #include "math/trafo/ChannelOrderTrafo.h"
 #include "profiler/calc/Profiler.h"
@@ -336,6 +338,57 @@ TEST(ProfilerSeparation, ForHosts) {
   const BVPtr<BVTrafo> all = six.GetSeparation(3);
   EXPECT_EQ(all->Apply(cmy).GetDim(), 6);
   EXPECT_STREQ(six.GetOption("ChannelOrder(Auto)").CStr(), "0 1 2 3 4 5");
+}
+
+TEST(ProfilerSeparation, InksMayStandAnywhere) {
+  const BVPtr<BVTrafo> press = BVNew<TestPressOfInks>("KCMYO");
+  BVTNRProfiler profiler;
+  profiler.SetTrafo(press.Get());
+  const BVVector cyan = profiler.GetSeparation(3)->Apply(BVVector(3, kColorCMY, 100, 0, 0));
+  EXPECT_GT(cyan[1], 95);
+  EXPECT_LT(cyan.GetSum(), 105);
+
+  const BVPtr<BVTrafo> twoBlacks = BVNew<TestPressOfInks>("CMYTK");
+  BVTNRProfiler named;
+  named.SetTrafo(twoBlacks.Get());
+  named.SetOption("ChannelInfo3", "Text");
+  named.SetOption("ChannelInfo4", "Black");
+  named.GetSeparation(3);
+  EXPECT_STREQ(named.GetOption("ChannelOrder(Auto)").CStr(), "0 1 2 4 3");
+}
+
+// From CMYK to black, cyan, magenta, yellow and orange.
+class BlackFirstTrafo : public BVTrafo {
+ public:
+  i32 GetSrcDim() const override { return 4; }
+  i32 GetDstDim(i32 srcDim) const override { return 5; }
+  u32 GetSrcType() const override { return kColorCMYK; }
+  u32 GetDstType(u32 srcType) const override { return BVColors::GetNCLRColorType(5); }
+  BVVector Apply(const BVVector& in) override {
+    return BVVector(5, GetDstType(0), in[3], in[0], in[1], in[2]);
+  }
+};
+
+class SeparationFiles : public TestFolder {};
+
+TEST_F(SeparationFiles, OwnLinksLeadToTheInksOfThePress) {
+  const BVFileSpec file((folder + "inks.icc").c_str());
+  BVICCProfileLink link;
+  BlackFirstTrafo toPress;
+  SetDeviceLinkLut(link, &toPress, 2, 2, 2, false);
+  link.WriteFile(file);
+
+  const BVPtr<BVTrafo> press = BVNew<TestPressOfInks>("KCMYO");
+  BVTNRProfiler profiler;
+  profiler.SetTrafo(press.Get());
+  profiler.SetOption("MultiColorGeneration", file.GetPath());
+  profiler.PrepareData();
+  profiler.ChooseChannelOrder();
+  // Separations have cyan, magenta, yellow and black in front.
+  const BVPtr<BVTrafo> inks = profiler.NewMCSeparation("0", BVVector());
+  EXPECT_LT(MaxDistance(inks->Apply(BVVector(4, kColorCMYK, 10, 20, 30, 40)),
+                        BVVector::Of(10, 20, 30, 40, 0)),
+            0.01);
 }
 
 }  // namespace

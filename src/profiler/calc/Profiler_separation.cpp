@@ -290,7 +290,12 @@ BVPtr<BVMultiColorGeneration> BVTNRProfiler::NewMCSeparation(const char* default
     if (link && link->GetDstDim(0) > link->GetSrcDim() &&
         BVColors::IsNColorType(link->GetDstType(0))) {
       const auto inks = BVNew<BVMultiColorGeneration>(u32{BVMultiColorGeneration::kLinkTrafo});
-      inks->SetLinkTrafo(link.Get(), false);
+      // It leads to the inks in the order of the press.
+      const BVPtr<BVChannelOrderTrafo> order = NewChannelOrder();
+      const BVPtr<BVTrafoList> ordered = BVNew<BVTrafoList>();
+      ordered->Append(link);
+      if (order) ordered->Append(order->NewInverse());
+      inks->SetLinkTrafo(ordered.Get(), false);
       Log("NewMCSeparation() import multi color generation from ICC device link");
       return inks;
     }
@@ -326,8 +331,10 @@ BVPtr<BVMultiColorGeneration> BVTNRProfiler::NewMCSeparation(const char* default
 BVPtr<BVTrafo> BVTNRProfiler::GetSeparation(u32 parts) {
   if (!parts) return nullptr;
   PrepareData();
+  ChooseChannelOrder();
   const BVPtr<BVTrafo> device = NewDstTrafo();
   const u32 type = device ? device->GetSrcType() : 0;
+  const BVPtr<BVChannelOrderTrafo> order = NewChannelOrder();
   BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
   BVVector blackPoint;
   double inkTotal = 0;
@@ -340,14 +347,18 @@ BVPtr<BVTrafo> BVTNRProfiler::GetSeparation(u32 parts) {
   }
   if ((parts & kExtraInks) && BVColors::IsNColorType(type) && BVColors::GetChannelCount(type) > 3) {
     if (const auto inks = NewMCSeparation("4", blackPoint)) {
-      inks->Calc(device.Get());
+      BVTrafoList press{BVNew<BVDefaultColorTrafo>(type, type)};
+      press.Append(order);
+      press.Append(device);
+      inks->Calc(&press);
       list->Append(inks);
     }
   }
-  if (parts & kToColors) {
-    if (list->GetCount() > 0) list->Append(BVNew<BVDefaultColorTrafo>(0, type));
-    list->Append(device);
+  if (list->GetCount() > 0 && (parts & kToColors || (order && parts & kExtraInks))) {
+    list->Append(BVNew<BVDefaultColorTrafo>(0, type));
+    list->Append(order);
   }
+  if (parts & kToColors) list->Append(device);
   if (list->GetCount() == 1) return BVPtr<BVTrafo>(list->GetFirst(), false);
   return list;
 }
