@@ -5,6 +5,7 @@
 #include "chart/model/SortColors.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "color/space/ProcessInkNames.h"
 
 namespace {
 
@@ -78,10 +79,7 @@ class PageDrawer {
  public:
   PageDrawer(BVGraphicInterface& graphic, const BVMatrix& patches, const BVDataBase& settings)
       : graphic_(graphic), patches_(patches), settings_(settings), layout_(patches, settings) {
-    const u32 type = patches.GetType();
-    const bool lacksBlack =
-        BVColors::IsNColorType(type) && !settings.GetBool("HasBlackChannel", true);
-    black_ = BVColors::GetBlack(type, lacksBlack ? BVColors::kThreeInks : BVColors::kBlackInk);
+    black_ = BVCreateChart::GetLabelColor(patches.GetType(), settings);
   }
 
   void Draw() {
@@ -124,7 +122,10 @@ class PageDrawer {
   void DrawNumber(i32 number) {
     if (number <= 0) return;
     BVVector color = black_;
-    for (i32 i = 0; color.GetDim() > 3 && i < 3; ++i) color[i] = 50;
+    const bool isOneInk = black_.GetSum() <= 100;
+    for (i32 i = 0; color.GetDim() > 3 && i < 3; ++i) {
+      if (!isOneInk || color[i] <= 0) color[i] = 50;
+    }
     graphic_.SetColor(color);
     const i32 x = layout_.left + layout_.gap + kSquare, y = layout_.top + layout_.gap - kSquare;
     for (i32 bit = 0; bit + 1 < layout_.columns && bit < 31 && number >> bit; ++bit) {
@@ -196,6 +197,17 @@ void BVCreateChart::GetChartSize(const BVMatrix& patches, const BVDataBase& sett
   height = layout.height;
 }
 
+BVVector BVCreateChart::GetLabelColor(u32 type, const BVDataBase& settings) {
+  const bool hasAnyInks = BVColors::IsNColorType(type);
+  if (hasAnyInks && !settings.GetBool("HasBlackChannel", true)) {
+    return BVColors::GetBlack(type, BVColors::kThreeInks);
+  }
+  const i32 black = hasAnyInks ? settings.GetInt("BlackChannel", -1) : -1;
+  return black >= 0 && black < BVColors::GetChannelCount(type)
+             ? BVColors::GetChannelDisplayColor(type, black)
+             : BVColors::GetBlack(type, BVColors::kBlackInk);
+}
+
 void BVCreateChart::DrawChart(BVGraphicInterface* graphic, const BVMatrix& patches,
                               const BVDataBase& settings) {
   if (!graphic) BVRaise(BVError::ArgErr, "BVCreateChart", __LINE__);
@@ -233,6 +245,10 @@ void BVCreateChart::Create() {
     channelNames_ =
         chart_.GetChannelNames(BVColorChart::kDefaultNames | BVColorChart::kUniqueNames);
     channelColors_ = chart_.GetChannelColors(kColorCMYK);
+    constexpr i32 kBlack = 3;
+    for (i32 i = 0; i < channelNames_.GetCount() && !settings_.HasKey("BlackChannel"); ++i) {
+      if (IsProcessInkName(channelNames_[i], kBlack)) settings_.SetInt("BlackChannel", i);
+    }
   }
   Begin();
   settings_.SetInt("Height", rows);

@@ -14,6 +14,7 @@
 //   SeparatorH, SeparatorV    lines where two light patches meet
 //   ChartID                   a number as a row of small squares, for whatever measures the chart
 //   Frame, HasBlackChannel
+//   BlackChannel              of the labels; by default the chart's names tell, else the fourth
 //
 // Sizes are whole layout units, counted from the upper left corner of the page.
 #pragma once
@@ -48,6 +49,7 @@ class BVCreateChart : public BVObject {
   // What a page needs without the least size that the settings ask for.
   static void GetChartSize(const BVMatrix& patches, const BVDataBase& settings, double& width,
                            double& height);
+  static BVVector GetLabelColor(u32 type, const BVDataBase& settings);
   static void DrawChart(BVGraphicInterface* graphic, const BVMatrix& patches,
                         const BVDataBase& settings);  // no graphic is error 3
   // With the number of the page in the name, when there are several.

@@ -140,6 +140,33 @@ TEST(CreateChart, NumbersAndLabels) {
   EXPECT_GE(texts.Find(" AA@"), 0);
 }
 
+TEST(CreateChart, LabelsArePrintedInBlackWhereverThatStands) {
+  class LabelColor : public BVCreateChart {
+   public:
+    using BVCreateChart::BVCreateChart;
+    BVVector color;
+
+   protected:
+    void DrawPage(i32, i32, const BVMatrix& patches, const BVDataBase& settings) override {
+      color = GetLabelColor(patches.GetType(), settings);
+    }
+  };
+  const auto getColor = [](const BVArray<BVString>& names) {
+    const u32 type = BVColors::GetNCLRColorType(names.GetCount());
+    BVColorChart chart(MakePatches(10, type), BVMatrix());
+    for (i32 i = 0; i < names.GetCount(); ++i) {
+      chart.GetInfo().SetChannelTypeInfo(i, names.GetAt(i), BVVector(3, kColorLab), type, 0);
+    }
+    LabelColor drawn(chart, BVDataBase());
+    drawn.Create();
+    return drawn.color;
+  };
+  EXPECT_EQ(getColor({"Schwarz", "Cyan", "Magenta", "Gelb"}), BVVector::Of(100, 0, 0, 0));
+  EXPECT_EQ(getColor({"Orange", "Cyan", "Magenta", "Black", "Blue"}),
+            BVVector::Of(0, 0, 0, 100, 0));
+  EXPECT_EQ(getColor({"Red", "Navy", "BLACK"}), BVVector::Of(0, 0, 100));
+}
+
 class ChartFiles : public TestFolder {};
 
 TEST_F(ChartFiles, PDF) {

@@ -39,7 +39,7 @@ class NamedChart : public BVCreateChartDocWriter {
     const i32 width = settings.GetInt("PatchWidth"), height = settings.GetInt("PatchHeight");
     const i32 rows = settings.GetInt("Height"), columns = patches.GetCols() / std::max(rows, 1);
     const i32 first = (settings.GetInt("FirstRowNumber") - 1) * columns;
-    graphic.SetColor(BVColors::GetBlack(patches.GetType(), BVColors::kBlackInk));
+    graphic.SetColor(GetLabelColor(patches.GetType(), settings));
     for (i32 i = 0; i < rows * columns; ++i) {
       const double room = width + kGap - 10;
       graphic.SetTextSize(kTextHeight);
