@@ -24,20 +24,6 @@ bool IsBasedOnPerception(i32 intent) {
   return base == kIntentPerceptual || base == kIntentSaturation;
 }
 
-BVVector GetBlackInk(BVTrafo& device) {
-  const u32 type = device.GetSrcType();
-  // Types such as 2CLR don't tell which ink is black.
-  if (BVColors::IsNColorType(type) && BVColors::GetChannelCount(type) < 4) {
-    const i32 channel = FindPressInks(&device).black;
-    BVVector black = BVColors::GetWhite(type);
-    if (channel >= 0) {
-      black[channel] = 100;
-      return black;
-    }
-  }
-  return BVColors::GetBlack(type, BVColors::kBlackInk);
-}
-
 u32 GetRampFlags(const BVMatrix& ramps) {
   return ramps.GetRows() == 3 ? u32{BVCalcColorLinearization::kGrayRamp} : 0;
 }
@@ -51,7 +37,7 @@ BVPtr<BVColorLinearization> NewSmoothed(const BVPtr<BVColorLinearization>& curve
 // Only black and white of the source become those of the destination, or what the intent wants.
 BVPtr<BVGamutCompressionTrafo> NewCompression(BVTrafo* source, BVTrafo* destination, i32 intent) {
   const BVPtr<BVGamutCompressionTrafo> result = BVNew<BVGamutCompressionTrafo>();
-  result->Setup(source, destination, intent, GetBlackInk(*source), GetBlackInk(*destination));
+  result->Setup(source, destination, intent, FindBlackSolid(*source), FindBlackSolid(*destination));
   return result;
 }
 
@@ -62,7 +48,7 @@ BVCurveLinearization GetBlackCurve(BVTrafo* device, const BVPtr<BVTrafo>& compre
   chain.Append(compression);
   chain.Append(BVNew<BVDefaultColorTrafo>(0, kColorLab));
   BVCurveLinearization curve;
-  curve.CalcFromTrafo(&chain, BVColors::GetWhite(device->GetSrcType()), GetBlackInk(*device),
+  curve.CalcFromTrafo(&chain, BVColors::GetWhite(device->GetSrcType()), FindBlackSolid(*device),
                       BVCurveLinearization::kSmooth, kCurveSize);
   return curve;
 }

@@ -80,6 +80,12 @@ BVPtr<BVTrafoList> Join(const BVPtr<BVTrafo>& first, const BVPtr<BVTrafo>& secon
   return BVPtr<BVTrafoList>(new BVTrafoList{first, second}, true);
 }
 
+// The ink that gray stands for; -1 for none.
+i32 FindBlack(const BVICCProfile& profile) {
+  constexpr i32 kUsual = 3;
+  return BVColors::IsNColorType(profile.GetColorSpace()) ? FindPressInks(profile).black : kUsual;
+}
+
 // The channels of a device, of which only black has a name that gray would find.
 BVInkColorSpace NameOnlyBlack(u32 type, i32 black = 3) {
   if (type == kColorCMYK) return BVInkColorSpace::MakeCMYK();
@@ -218,7 +224,7 @@ BVPtr<BVTrafo> NewPureBlackTrafo(const BVProfileChain& chain) {
       (chain.srcType && chain.srcType != from.GetColorSpace() && chain.srcType != kColorGray)) {
     return nullptr;
   }
-  const i32 srcBlack = FindBlackInk(from), dstBlack = FindBlackInk(to);
+  const i32 srcBlack = FindBlack(from), dstBlack = FindBlack(to);
   if (srcBlack < 0 || dstBlack < 0 ||
       (srcBlack == kUsual && dstBlack == kUsual && (isKept || to.GetColorSpace() == kColorCMYK)) ||
       GetBlackLightness(to, dstBlack) > GetBlackLightness(from, srcBlack) + kMostLighter) {
@@ -249,7 +255,7 @@ void AppendGradations(BVTrafoList& list, const BVTrafoRequest& request) {
   if (type == kColorGray && gradations.GetCount() > 1) {
     constexpr i32 kUsual = 3;
     const auto& steps = request.chain.steps;
-    const i32 black = steps.IsEmpty() ? kUsual : FindBlackInk(*steps.Last().profile);
+    const i32 black = steps.IsEmpty() ? kUsual : FindBlack(*steps.Last().profile);
     gradations = {black >= 0 && black < gradations.GetCount() ? gradations[black] : nullptr};
   }
   const BVPtr<BVTrafo> curves = NewGradationsTrafo(gradations, type);
@@ -261,7 +267,7 @@ BVPtr<BVTrafo> NewCorrection(const BVICCProfile& link, u32 srcType) {
   AppendProfileTrafo(*list, link, 0, BVProfileSide::kDevice);
   const u32 type = list->GetSrcType();
   if (srcType == kColorGray && (type == kColorCMYK || BVColors::IsNColorType(type))) {
-    list->Prepend(BVNew<BVGray2AnyTrafo>(type));
+    list->Prepend(BVNew<BVGray2AnyTrafo>(type, FindBlack(link)));
   }
   return NewTable(list, kUsualGrid);
 }
@@ -326,8 +332,8 @@ BVPtr<BVTrafo> BuildTrafo(const BVTrafoRequest& given) {
   if (srcType == kColorGray) {
     constexpr i32 kUsual = 3;
     const auto& steps = chain.steps;
-    const i32 black = steps.IsEmpty() ? kUsual : FindBlackInk(*steps.GetAt(0).profile);
-    const i32 last = steps.IsEmpty() ? kUsual : FindBlackInk(*steps.Last().profile);
+    const i32 black = steps.IsEmpty() ? kUsual : FindBlack(*steps.GetAt(0).profile);
+    const i32 last = steps.IsEmpty() ? kUsual : FindBlack(*steps.Last().profile);
     // Black ink alone is gray again only where everybody knows the ink.
     const bool mayEndInGray =
         black == kUsual && last == kUsual && HasBlackInk(result->GetDstType(0));

@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "color/cie/ColorDifference.h"
+#include "color/separation/PressInks.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "math/linear/CompressionCurve.h"
@@ -73,10 +74,11 @@ BVCurveLinearization NewToneCurveFromTrafo(BVTrafo* trafo, const BVVector& from,
 BVCurveLinearization NewBlackToneCurveFromTrafo(BVTrafo* trafo, i32 deltaMethod) {
   if (!trafo) return {};
   const u32 type = trafo->GetSrcType();
-  BVVector black = BVColors::GetBlack(type, BVColors::kBlackInk);
-  // Without a black ink the last one stands for it.
-  if (type == kColor2CLR) black = BVVector(2, type, 0.0, 100.0);
-  if (type == kColor3CLR || type == kColorCMY) black = BVColors::MakeColor(type, 0, 0, 100);
+  BVVector black = FindBlackSolid(*trafo);
+  if (black.GetMin() > 0 && BVColors::IsInkType(type)) {
+    // Without a black ink the last one stands for it.
+    for (i32 i = 0; i + 1 < black.GetDim(); ++i) black[i] = 0;
+  }
   return NewToneCurveFromTrafo(trafo, BVColors::GetWhite(type), black, deltaMethod);
 }
 

@@ -196,6 +196,13 @@ BVPressInks FindPressInks(BVTrafo* press, u32 active, const BVInkColorSpace& nam
   return inks;
 }
 
+BVVector FindBlackSolid(BVTrafo& press) {
+  const u32 type = press.GetSrcType();
+  const i32 black = BVColors::IsNColorType(type) ? FindPressInks(&press).black : -1;
+  return black < 0 ? BVColors::GetBlack(type, BVColors::kBlackInk)
+                   : BVColors::GetChannelDisplayColor(type, black);
+}
+
 void SetInkOrder(BVChannelOrderTrafo& order, const BVPressInks& inks) {
   const BVArray<i32> four = inks.GetFour();
   BVArray<i32> targets(*std::max_element(four.begin(), four.end()) + 1, -1);

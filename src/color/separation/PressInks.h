@@ -39,6 +39,10 @@ BVPressInks FindPressInks(const BVVector& paper, const BVMatrix& solids,
                           u32 active = BVPressInks::kAll,
                           const BVInkColorSpace& names = BVInkColorSpace());
 
+// Black ink alone, at its full tone. Where nothing tells which one that is, the usual one of four
+// and more, and all of fewer.
+BVVector FindBlackSolid(BVTrafo& press);
+
 // Brings the four to the front, in the order of CMYK. The others stay where they are, or fill the
 // gaps.
 void SetInkOrder(BVChannelOrderTrafo& order, const BVPressInks& inks);

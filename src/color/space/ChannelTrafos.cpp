@@ -240,13 +240,15 @@ void BVOnPaperTrafo::ConvertFast16(i32 count, const u16* const* srcChannels,
   ConvertPixels(count, srcChannels, dstChannels, srcSteps, dstSteps);
 }
 
-BVGray2AnyTrafo::BVGray2AnyTrafo(u32 dstType) : BVColorTrafo(kColorGray, dstType) {}
+BVGray2AnyTrafo::BVGray2AnyTrafo(u32 dstType, i32 black)
+    : BVColorTrafo(kColorGray, dstType),
+      black_(black < 0 && BVColors::GetChannelCount(dstType) >= 4 ? 3 : black) {}
 
 BVVector BVGray2AnyTrafo::Apply(const BVVector& in) {
   const u32 type = GetDstType(kColorGray);
-  if (BVColors::GetChannelCount(type) < 4) return Convert(type, in);
+  if (black_ < 0) return Convert(type, in);
   BVVector result = BVColors::GetMinimumColor(type);
-  result[3] = in[0];
+  result[black_] = in[0];
   return result;
 }
 

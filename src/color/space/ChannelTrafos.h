@@ -148,10 +148,14 @@ class BVOnPaperTrafo : public BVTrafo {
 // Gray as any type; where there is a black ink, as that ink alone.
 class BVGray2AnyTrafo : public BVColorTrafo {
  public:
-  explicit BVGray2AnyTrafo(u32 dstType);
+  // `black` is the channel of that ink; by default the fourth, and all of fewer.
+  explicit BVGray2AnyTrafo(u32 dstType, i32 black = -1);
   BVVector Apply(const BVVector& in) override;
   BVMatrix ApplyColumns(const BVMatrix& in) override { return BVTrafo::ApplyColumns(in); }
   BVPtr<BVTrafo> CloneForThread() override { return BVPtr<BVTrafo>(this, false); }
+
+ private:
+  i32 black_;
 };
 
 // Brings each channel to one of `levels` values, evenly spread over what 8 bits of its type hold.

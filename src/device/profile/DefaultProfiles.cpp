@@ -11,6 +11,7 @@
 #include "device/profile/ICCProfileMntr.h"
 #include "device/profile/ICCProfilePrtr.h"
 #include "device/profile/LutStages.h"
+#include "icc/profile/ProfileInks.h"
 
 namespace {
 
@@ -69,8 +70,10 @@ BVPtr<BVICCProfile> GetDefaultProfile(const BVString& name) {
 }
 
 BVPtr<BVICCProfile> MakeGrayProfile(const BVICCProfile& profile) {
+  const u32 type = profile.GetColorSpace();
+  const i32 black = BVColors::IsNColorType(type) ? FindPressInks(profile).black : -1;
   BVTrafoList model;
-  model.Append(BVNew<BVGray2AnyTrafo>(profile.GetColorSpace()));
+  model.Append(BVNew<BVGray2AnyTrafo>(type, black));
   model.Append(profile.GetForwardTrafo(kIntentAbsolute));
   constexpr i32 kGrid = 17;
   BVPtr<BVICCProfilePrtr> result = BVNew<BVICCProfilePrtr>();

@@ -10,11 +10,13 @@
 #include "color/curve/VectorLinearization.h"
 #include "color/space/Colors.h"
 #include "color/space/RGBXYZCurveTrafo.h"
+#include "device/model/Press_test.h"
 #include "device/profile/DefaultProfiles.h"
 #include "device/profile/ICCProfileAbst.h"
 #include "device/profile/ICCProfileAuto.h"
 #include "device/profile/ICCProfileLink.h"
 #include "device/profile/ICCProfileMntr.h"
+#include "device/profile/ICCProfilePrtr.h"
 #include "icc/tag/ICCColorTags.h"
 #include "icc/tag/ICCDataTags.h"
 #include "icc/tag/ICCLutTag.h"
@@ -58,6 +60,15 @@ TEST(DefaultProfiles, GrayOnesAreAsOldAsTheirDevice) {
   BVICCProfile press;
   press.ReadFile(BVFileSpec("tests/data/icc/printer.icc"));
   EXPECT_TRUE(std::ranges::equal(MakeGrayProfile(press)->GetHeader().date, press.GetHeader().date));
+}
+
+TEST(DefaultProfiles, GrayIsPrintedInBlackWhereverThatStands) {
+  TestPressOfInks press("KCMYO");
+  BVICCProfilePrtr profile;
+  profile.GetHeader().pcs = kColorLab;
+  profile.CalcPrtrTables(&press, {.a2b1 = 3});
+  const BVPtr<BVTrafo> gray = MakeGrayProfile(profile)->GetForwardTrafo(kIntentAbsolute);
+  EXPECT_LT(gray->Apply(BVVector(1, kColorGray, 100))[0], 20);
 }
 
 TEST(ICCProfileAbst, HoldsATransformOrAMatrix) {

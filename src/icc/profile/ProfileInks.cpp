@@ -127,18 +127,22 @@ BVVector GetProfileInkColor(const BVICCProfileBasic& profile, i32 channel, bool 
 }
 
 BVPressInks FindPressInks(const BVICCProfile& profile) {
-  if (!BVColors::IsInkType(profile.GetColorSpace()) || IsLink(profile)) return {};
-  BVPressInks inks = FindPressInks(profile.GetForwardTrafo(kIntentRelative).GetOrNull(),
-                                   BVPressInks::kAll, GetProfileInkNames(profile, false));
+  const u32 type = profile.GetColorSpace();
+  if (!BVColors::IsInkType(type)) return {};
+  const BVInkColorSpace names = GetProfileInkNames(profile, false);
+  if (IsLink(profile)) {
+    const i32 count = BVColors::GetChannelCount(type);
+    const BVColorantTableTag* const table = FindTable(profile, false);
+    if (!table || table->GetCount() != count) return {};
+    BVMatrix solids(3, count, kColorLab);
+    for (i32 i = 0; i < count; ++i) solids.SetColumn(i, table->GetColor(i, kColorLab));
+    return FindPressInks(BVColors::GetLabWhite(), solids, BVPressInks::kAll, names);
+  }
+  BVPressInks inks =
+      FindPressInks(profile.GetForwardTrafo(kIntentRelative).GetOrNull(), BVPressInks::kAll, names);
   const BVVector most = FindMostPrinted(profile);
   if (most.GetDim() > 0) inks.most = most;
   return inks;
-}
-
-i32 FindBlackInk(const BVICCProfile& profile) {
-  constexpr i32 kUsual = 3;
-  if (!BVColors::IsNColorType(profile.GetColorSpace()) || IsLink(profile)) return kUsual;
-  return FindPressInks(profile).black;
 }
 
 void SetProfileInkName(BVICCProfile& profile, i32 channel, const BVString& name, bool outputSide) {

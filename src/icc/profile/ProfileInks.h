@@ -21,12 +21,9 @@ BVString GetProfileInkName(const BVICCProfileBasic& profile, i32 channel, bool o
                            i32 style = 0);
 BVVector GetProfileInkColor(const BVICCProfileBasic& profile, i32 channel, bool outputSide);
 
-// The inks of the press that a profile is for; none of a device link. What its tables never print
-// is off.
+// The inks of the press that a profile is for. What its tables never print is off. Those that a
+// device link begins with are told by its table alone.
 BVPressInks FindPressInks(const BVICCProfile& profile);
-// The channel of a press with n colours that prints black by itself, mostly the fourth one; -1 for
-// none.
-i32 FindBlackInk(const BVICCProfile& profile);
 
 // These change an entry of the table, and nothing where there is none. Colours may be of any
 // colorimetric type.

@@ -18,7 +18,7 @@ TEST(ProfileInks, BlackTextIsPrintedInBlackWhateverStandsBeforeIt) {
     const BVPtr<BVICCProfilePrtr> profile = BVNew<BVICCProfilePrtr>();
     profile->GetHeader().pcs = kColorLab;
     profile->CalcPrtrTables(&press, {.a2b1 = 3});
-    EXPECT_EQ(FindBlackInk(*profile), black) << letters;
+    EXPECT_EQ(FindPressInks(*profile).black, black) << letters;
   }
 }
 

@@ -3,6 +3,7 @@
 #include "color/cie/ICCIntent.h"
 #include "color/cie/XYZTrafoBase.h"
 #include "color/curve/CurveLinearization.h"
+#include "color/separation/PressInks.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "color/space/ScaleLimit.h"
@@ -134,7 +135,7 @@ void SetBlackTRCFromTrafo(BVICCProfile& profile, BVTrafo* trafo) {
   }
   const u32 type = profile.GetColorSpace();
   BVCurveLinearization curve;
-  curve.CalcFromTrafo(trafo, BVColors::GetBlack(type, BVColors::kBlackInk),
-                      BVColors::GetWhite(type), BVCurveLinearization::kSmooth, 256);
+  curve.CalcFromTrafo(trafo, FindBlackSolid(*trafo), BVColors::GetWhite(type),
+                      BVCurveLinearization::kSmooth, 256);
   profile.SetCurveTag(FourCC("kTRC"), curve.GetValues());
 }
