@@ -43,6 +43,16 @@ void SetColors(BVColorChart& chart, const BVArray<BVVector>& colors, u32 mode) {
   if (isChanged) chart.SetSource(BVNew<BVSwatchColors>(colors));
 }
 
+// The colours to write: those that a swatch file had, as long as the chart still shows the same.
+BVArray<BVVector> GetSwatches(const BVColorChart& chart, const BVMatrix& data) {
+  const auto* const source = BVCast<BVSwatchColors>(chart.GetSource());
+  if (source && MakeMatrix(source->colors) == data) return source->colors;
+  BVArray<BVVector> colors;
+  colors.Reserve(data.GetCols());
+  for (i32 col = 0; col < data.GetCols(); ++col) colors.Add(data.GetColumn(col));
+  return colors;
+}
+
 // An exchange file is a list of blocks, each with its type, its length and so many bytes.
 enum Block : u16 { kColorBlock = 0x0001, kGroupStart = 0xC001, kGroupEnd = 0xC002 };
 constexpr u32 kASESignature = FourCC("ASEF");
@@ -52,10 +62,12 @@ constexpr u32 kASEVersion = 0x00010000;
 struct Model {
   u32 name, type;
   double firstScale, scale;  // of the first channel, and of the others
+  double zero = 0;           // what their 0 is
 };
 constexpr Model kModels[] = {{FourCC("CMYK"), kColorCMYK, 100, 100},
                              {FourCC("RGB "), kColorRGB, 255, 255},
-                             {FourCC("LAB "), kColorLab, 100, 1}};
+                             {FourCC("LAB "), kColorLab, 100, 1},
+                             {FourCC("Gray"), kColorGray, -100, 0, 100}};  // our gray is an ink
 
 const Model* FindModelOfType(u32 type) {
   for (const Model& model : kModels) {
@@ -151,9 +163,6 @@ class ASEReader {
     for (const Model& known : kModels) {
       if (known.name == code) model = known;
     }
-    // Here 1 is white, while our gray is an ink.
-    const bool isGray = code == FourCC("Gray");
-    if (isGray) model.type = kColorGray;
     const i32 channels = BVColors::GetChannelCount(model.type);
     if (channels == 0) {
       BVDebug::Printf(BVDebug::kColorCharts, "Swatch of an unknown kind left out: %s", name.CStr());
@@ -164,9 +173,8 @@ class ASEReader {
     for (i32 i = 0; i < channels; ++i) {
       const double value = std::bit_cast<float>(ReadU32());
       if (!std::isfinite(value)) RaiseFormat(__LINE__, "A swatch has a value that is no number");
-      color[i] = value * (i == 0 ? model.firstScale : model.scale);
+      color[i] = model.zero + value * (i == 0 ? model.firstScale : model.scale);
     }
-    if (isGray) color[0] = 100 - 100 * color[0];
     colors_.Add(color);
     names_.Add(name);
     groups_.Add(group_);
@@ -205,17 +213,22 @@ void WriteASESwatches(const BVColorChart& chart, BVStream* file) {
   BVMatrix data = chart.GetData(kClassCIE);
   if (data.GetType() == 0) data = chart.GetData(kClassDevice);
   if (data.IsEmpty()) BVRaise(BVError::IndexError, "SwatchFiles", __LINE__, "No colours to write");
-  const Model* model = FindModelOfType(data.GetType());
-  if (!model) {
+  // Gray measurements go as Lab, which every program reads.
+  if (data.GetType() == kColorGray || !FindModelOfType(data.GetType())) {
     data = ConvertColors(kColorLab, data);
-    model = FindModelOfType(kColorLab);
   }
+  const BVArray<BVVector> colors = GetSwatches(chart, data);
 
   BVStream::WriteUInt32(file, kASESignature);
   BVStream::WriteUInt32(file, kASEVersion);
-  BVStream::WriteUInt32(file, static_cast<u32>(data.GetCols()));
-  for (i32 col = 0; col < data.GetCols(); ++col) {
-    const BVVector color = data.GetColumn(col);
+  BVStream::WriteUInt32(file, static_cast<u32>(colors.GetCount()));
+  for (i32 col = 0; col < colors.GetCount(); ++col) {
+    BVVector color = colors.GetAt(col);
+    const Model* model = FindModelOfType(color.GetType());
+    if (!model) {
+      color = ConvertColor(kColorLab, color);
+      model = FindModelOfType(kColorLab);
+    }
     BVString name = chart.GetSampleInfo(BVChartInfo::kSampleName, col);
     if (name.IsEmpty()) name = chart.GetSampleInfo(BVChartInfo::kSampleID, col);
     if (name.IsEmpty()) name = BVColors::ColorToString(color);
@@ -232,7 +245,8 @@ void WriteASESwatches(const BVColorChart& chart, BVStream* file) {
     BVStream::WriteBytes(file, units.GetData(), 2 * static_cast<u64>(units.GetCount()));
     BVStream::WriteUInt32(file, model->name);
     for (i32 i = 0; i < color.GetDim(); ++i) {
-      const double value = color.Get(i) / (i == 0 ? model->firstScale : model->scale);
+      const double value =
+          (color.Get(i) - model->zero) / (i == 0 ? model->firstScale : model->scale);
       BVStream::WriteUInt32(file, std::bit_cast<u32>(static_cast<float>(value)));
     }
     BVStream::WriteUInt16(file, 0);  // a process colour for all documents
@@ -294,11 +308,12 @@ void WriteACOSwatches(const BVColorChart& chart, BVStream* file) {
   if (data.GetCols() > 0xFFFF) {
     BVRaise(BVError::ArgErr, "SwatchFiles", __LINE__, "Too many colours for a colour-swatch file");
   }
+  const BVArray<BVVector> colors = GetSwatches(chart, data);
   for (const u16 version : {1, 2}) {
     BVStream::WriteUInt16(file, version);
-    BVStream::WriteUInt16(file, static_cast<u16>(data.GetCols()));
-    for (i32 col = 0; col < data.GetCols(); ++col) {
-      const PhotoShopColor color = PhotoShopColorFromColor(data.GetColumn(col));
+    BVStream::WriteUInt16(file, static_cast<u16>(colors.GetCount()));
+    for (i32 col = 0; col < colors.GetCount(); ++col) {
+      const PhotoShopColor color = PhotoShopColorFromColor(colors.GetAt(col));
       BVStream::WriteUInt16(file, color.space);
       for (const u16 value : color.values) BVStream::WriteUInt16(file, value);
       if (version == 1) continue;

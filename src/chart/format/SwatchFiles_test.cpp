@@ -80,6 +80,34 @@ TEST(SwatchFiles, ColorsOfSeveralTypesBecomeLab) {
   EXPECT_EQ(GetNames(swatches), "Lab Red");  // a colour of an ink maker has gone with its name
 }
 
+TEST(SwatchFiles, ConvertedOnesKeepTheirInks) {
+  const BVColorChart chart = ReadChart(ReadSeed("mixed.ase"), ReadASESwatches);
+  const auto getOwn = [](const BVColorChart& swatches) {
+    const auto* const source = BVCast<BVSwatchColors>(swatches.GetSource());
+    return source ? source->colors : BVArray<BVVector>();
+  };
+  const BVArray<BVVector> own = getOwn(chart);
+  ASSERT_EQ(own.GetCount(), 4);
+  const BVColorChart results[] = {ReadChart(WriteChart(chart, WriteASESwatches), ReadASESwatches),
+                                  ReadChart(WriteChart(chart, WriteACOSwatches), ReadACOSwatches)};
+  for (const BVColorChart& result : results) {
+    EXPECT_EQ(GetNames(result), GetNames(chart));
+    const BVArray<BVVector> colors = getOwn(result);
+    ASSERT_EQ(colors.GetCount(), 4);
+    for (i32 i = 0; i < 4; ++i) {
+      ASSERT_EQ(colors.GetAt(i).GetType(), own.GetAt(i).GetType()) << i;
+      EXPECT_LT(Distance(colors.GetAt(i), own.GetAt(i)), 0.01) << i;
+    }
+  }
+
+  // Colours that somebody has changed since are those that count.
+  BVColorChart changed = chart;
+  changed.SetData(chart.GetData(kColorLab) * 0.5, BVColorChart::kReplaceClass);
+  const BVColorChart result = ReadChart(WriteChart(changed, WriteASESwatches), ReadASESwatches);
+  EXPECT_EQ(getOwn(result).GetCount(), 0);
+  EXPECT_EQ(result.GetData(kColorLab).GetColumn(1), BVVector(3, kColorLab, 25, 10, -15));
+}
+
 TEST(SwatchFiles, NothingIsLostOnTheWay) {
   const u32 kTypes[] = {kColorRGB, kColorCMYK, kColorLab};
   for (const u32 type : kTypes) {
