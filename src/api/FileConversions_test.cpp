@@ -282,6 +282,19 @@ TEST_F(FileConversions, ListsOfNamedColorsAreImported) {
   EXPECT_EQ(List("SpotColors", "List.cgats"), "Red;Deep Blue;");
 }
 
+TEST_F(FileConversions, ColorsAreListedInEachFormatTheyAreWrittenIn) {
+  const BVCorrectionRef colors = BVNewBVCorrectionRef();
+  EXPECT_EQ(BVDoCorrection(colors, "AddFile", TINTORA_SOURCE_DIR "/tests/data/swatches/groups.ase",
+                           nullptr, nullptr),
+            0);
+  for (const char* name : {"a.ase", "a.aco", "a.cxf", "a.xml", "a.txt"}) {
+    const std::string file = folder + name;
+    EXPECT_EQ(BVDoCorrection(colors, "SaveFile", file.c_str(), nullptr, nullptr), 0) << name;
+    EXPECT_EQ(List("SpotColors", file.c_str()), "Rot;Cyan;Grün;Magenta;Blau;Gelb;") << name;
+  }
+  BVFreeBVCorrectionRef(colors);
+}
+
 TEST_F(FileConversions, LibrariesWithoutColorsReplaceNone) {
   const auto import = [this](const char* name, const char* colors) {
     const std::string text = std::string("CCFType = SpotColorsLib\nSpotColorsLib =\n{\n") + colors;

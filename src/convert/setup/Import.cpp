@@ -475,9 +475,14 @@ BVArray<BVPtr<BVSpotColorsLib>> ReadSpotColorLibraries(const BVFileSpec& file) {
   BVArray<BVPtr<BVSpotColorsLib>> libraries;
   const u32 kind = file.GetFileKind();
   if (kind == BVFileSpec::kCxF || kind == BVFileSpec::kXML) {
-    ReadCxFLibraries(file, libraries);
-    return libraries;
-  }
+    const BVErrorProbe probe;
+    try {
+      ReadCxFLibraries(file, libraries);
+    } catch (const BVError&) {
+      libraries.RemoveAll();
+    }
+    if (!libraries.IsEmpty()) return libraries;
+  }  // Else it may be CGATS XML, or swatches that have device values alone, as charts do.
   const BVPtr<BVSpotColorsLib> library = BVNew<BVSpotColorsLib>();
   library->SetName(file.GetBaseName());
   if (kind == BVFileSpec::kCCF) {
