@@ -633,6 +633,16 @@ TEST_F(FileConversions, ColorsWithoutAProfileNeedNoInstalledOne) {
   BVPixMapTiff picture;
   picture.Read(BVFileSpec((folder + "out.tif").c_str()));
   EXPECT_EQ(picture.GetColorType(), kColorCMYK);
+
+  // Nor do those that are wanted in the usual colours of screens.
+  ASSERT_EQ(SetUp("Press", {"Type", "0", "DocumentColorSpaceProfile", "sRGB"}), 0);
+  EXPECT_EQ(BVDeInitFileConversion(), 0);
+  Start();
+  EXPECT_EQ(Convert(folder + "out.tif", folder + "back.tif", nullptr, nullptr), 0);
+  picture.Read(BVFileSpec((folder + "back.tif").c_str()));
+  ASSERT_EQ(picture.GetColorType(), kColorRGB);
+  ASSERT_NE(picture.GetProfile(true), nullptr);
+  EXPECT_EQ(picture.GetProfile(true)->GetName(), BVString("sRGB"));
 }
 
 // What is stored for one customer harms no other, and can be mended by the host.

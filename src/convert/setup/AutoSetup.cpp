@@ -10,6 +10,7 @@
 #include "convert/setup/QuickSetupSettings.h"
 #include "convert/setup/Templates.h"
 #include "convert/setup/WorkingSpace.h"
+#include "device/profile/DefaultProfiles.h"
 #include "icc/profile/OutputConditions.h"
 #include "icc/profile/ProfileInks.h"
 #include "icc/profile/ProfileListMgr.h"
@@ -81,6 +82,9 @@ Profile ReadProfile(const BVFileSpec& file) {
 
 Profile Setup::FindProfile(const char* choice) const {
   const BVFileSpec wanted(choices_.GetChoice(choice));
+  if (const BVPtr<BVICCProfile> builtIn = GetDefaultProfile(wanted.GetPath())) {
+    return {wanted, builtIn->GetColorSpace(), builtIn->GetPCS(), {}};
+  }
   BVProfileListMgr& profiles = BVProfileListMgr::GetInstance();
   const BVFileSpec file = profiles.ResolveFileSpec(wanted);
   // The folders of the host, and so the profiles in them, may have relative paths.

@@ -323,6 +323,9 @@ u32 BVConfiguration::GetProfileColorSpace(const BVKeyName& key) const {
 u32 BVConfiguration::GetProfileInkColorSpace(const BVKeyName& key, BVInkColorSpace& inks) const {
   BVFileSpec file(GetString(key));
   if (!file.HasName()) return 0;
+  if (const BVPtr<BVICCProfile> builtIn = GetDefaultProfile(file.GetPath())) {
+    return builtIn->GetColorSpace();
+  }
   {
     BVProfileListMgr& profiles = BVProfileListMgr::GetInstance();
     const BVMutexLock hold = profiles.Hold();
