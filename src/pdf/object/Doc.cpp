@@ -34,6 +34,7 @@ void PDFDoc::Close() {
   first.generation = 65535;
   first.flags = PDFXrefEntry::kFree;
   metadata_ = nullptr;
+  calculatorSteps_ = std::make_shared<std::atomic<i64>>(kPDFMaxCalculatorSteps);
   fileObjectCount_ = 0;
   missingNumbers_.clear();
   forgiving_ = isRepaired_ = false;

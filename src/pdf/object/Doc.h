@@ -6,8 +6,10 @@
 // A document, its values and its streams serve one thread at a time: they share one file position.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <map>
+#include <memory>
 #include <set>
 #include <vector>
 
@@ -96,6 +98,13 @@ class PDFDoc : public BVObject {
   bool TakeFreeContent(u64 size) {
     return inputSize_ == 0 || (freeContent_ -= static_cast<i64>(size)) >= 0;
   }
+  // Likewise for calculator functions that are read, and for meshes.
+  bool TakeCalculatorBytes(i64 size) {
+    return inputSize_ == 0 || (calculatorBytesLeft_ -= size) >= 0;
+  }
+  bool TakeMesh(i64 size) { return inputSize_ == 0 || (meshesLeft_ -= size) >= 0; }
+  // What all long programs of functions share, wherever they run.
+  const std::shared_ptr<std::atomic<i64>>& GetCalculatorSteps() const { return calculatorSteps_; }
   const PDFXrefEntry& GetEntry(u32 number) const { return table_.GetAt(static_cast<i32>(number)); }
   bool HasObject(u32 number) const {
     return GetEntry(number).flags & (PDFXrefEntry::kLoaded | PDFXrefEntry::kInUse);
@@ -333,7 +342,8 @@ class PDFDoc : public BVObject {
   i32 maxNumber_ = 0;                           // limits for files, asked for once
   i32 maxNesting_ = 0;
   i64 unpackingLeft_ = 0;  // bytes
-  i64 freeOperators_ = 0, freeContent_ = 0;
+  i64 freeOperators_ = 0, freeContent_ = 0, calculatorBytesLeft_ = 0, meshesLeft_ = 0;
+  std::shared_ptr<std::atomic<i64>> calculatorSteps_;
   std::map<u32, PackedObjects> heldStreams_;  // by their numbers
   u64 heldSize_ = 0;                          // bytes
   u64 inputSize_ = 0;

@@ -88,9 +88,12 @@ void PDFDoc::Attach(BVPtr<BVStream> input) {
   input_ = static_cast<BVPtr<BVStream>&&>(input);
   reader_.SetStream(input_.Get(), true);  // a filter that shows the progress says it cannot seek
   NoteInput();
-  unpackingLeft_ = kPDFFreeUnpacking + static_cast<i64>(inputSize_) * kPDFMaxUnpacking.Get();
+  const i64 size = static_cast<i64>(inputSize_);
+  unpackingLeft_ = kPDFFreeUnpacking + size * kPDFMaxUnpacking.Get();
   freeOperators_ = kPDFFreeOperators;
   freeContent_ = kPDFFreeContents;
+  calculatorBytesLeft_ = kPDFFreeCalculatorBytes + size * kPDFMostCalculatorBytes;
+  meshesLeft_ = kPDFFreeMeshes + size * kPDFMostMeshes;
 }
 
 void PDFDoc::Unpack(const PDFObj& stream, BVBuffer& data) {

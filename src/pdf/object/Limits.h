@@ -43,6 +43,15 @@ inline constexpr i64 kPDFFreeRepacking = kPDFFreeUnpacking + (2 << 20),
 inline constexpr PDFLimit kPDFMaxFunctionValues{"PDFMaxFunctionValues", 1 << 25};
 // The text of a calculator function.
 inline constexpr PDFLimit kPDFMaxCalculatorBytes{"PDFMaxCalculatorBytes", 1 << 20};
+// Bytes of calculator functions that a document has read: each colour space that names one reads it
+// anew. So many are free, and more for each byte of the file.
+inline constexpr i64 kPDFFreeCalculatorBytes = i64{64} << 20, kPDFMostCalculatorBytes = 20;
+// Steps that all long programs of a document may take together.
+inline constexpr i64 kPDFMaxCalculatorSteps = 100'000'000;
+// Bytes of memory that the meshes of a document may take, one after the other: so many are free,
+// and more for each byte of the file. A vertex takes some hundred, and real ones have several
+// bytes.
+inline constexpr i64 kPDFFreeMeshes = i64{256} << 20, kPDFMostMeshes = 100;
 // Bytes that an image codec may use for one image.
 inline constexpr PDFLimit kPDFMaxCodecMemory{"PDFMaxCodecMemory", i64{2} << 30};
 // Scans of a progressive JPEG image: each costs a pass over the whole image.

@@ -222,11 +222,11 @@ TEST_F(PDFFunction, HostileFunctionsEndInErrors) {
   // Many inks may ask a long program, which is short in the file.
   std::string program = "1 ";
   for (i32 i = 0; i < 100000; ++i) program += "dup pop ";
-  const BVPtr<PDFFunctionTrafo> function = MakeCalculator(program);
+  const BVPtr<PDFFunctionTrafo> functions[] = {MakeCalculator(program), MakeCalculator(program)};
   i32 runs = 0;
-  EXPECT_ERROR(BVError::PDFError, for (; runs < 1000; ++runs) Apply(*function, {0}));
+  EXPECT_ERROR(BVError::PDFError, for (; runs < 1500; ++runs) Apply(*functions[runs % 2], {0}));
   EXPECT_GT(runs, 30);
-  EXPECT_LT(runs, 1000);
+  EXPECT_LT(runs, 1500);
   PDFDoc doc;
   doc.Open(MakeInput(
       MakePDF({"<</Type/Catalog>>", MakeStreamObject("/FunctionType 4/Domain[0 1]/Range[0 1]",

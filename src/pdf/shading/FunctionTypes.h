@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <memory>
 
 #include "math/grid/LutTrafo.h"
 #include "pdf/shading/FunctionTrafo.h"
@@ -86,7 +87,6 @@ class PDFFunctionType4Trafo : public PDFFunctionTrafo {
 
   BVArray<PDFCalculatorValue> program_;  // the procedures, each in one piece
   PDFCalculatorValue main_ = {};
-  // A program that is longer than those of real files asks the host, and may take so many steps.
-  bool isLong_ = false;
-  std::atomic<i64> stepsLeft_ = 20'000'000;
+  // Of a program that is longer than those of real files, which asks the host as well; else null.
+  std::shared_ptr<std::atomic<i64>> stepsLeft_;
 };

@@ -414,20 +414,21 @@ void Calculator::WriteStack() {
 
 void PDFFunctionType4Trafo::ReadFunction(const PDFObj& function, PDFFunctionLimits& limits) {
   PDFFunctionTrafo::ReadFunction(function, limits);
+  PDFDoc* const document = function.Resolve().GetOwner();
+  if (!document) BVRaise(BVError::PtrInvalid, "PDFFunctionTrafo", __LINE__);
+  const auto take = [document](u64 size) {
+    if (!document->TakeCalculatorBytes(static_cast<i64>(size))) RaiseTooLong(__LINE__);
+  };
+  take(0);  // nothing is unpacked where there is nothing left
   MapBraceStream braces;
   braces.SetStream(function.OpenStream(PDFStream::kDecoded).Get());
   BVBuffer text;
   ReadAll(&braces, text, static_cast<u64>(kPDFMaxCalculatorBytes.Get()));
+  take(text.GetSize());
+  constexpr u64 kUsualBytes = 1 << 14;
+  if (text.GetSize() > kUsualBytes) stepsLeft_ = document->GetCalculatorSteps();
   text.Seek(0, BVStream::kFromStart);
   BVByteReader reader(&text);
-  PDFDoc* const document = function.Resolve().GetOwner();
-  if (!document) BVRaise(BVError::PtrInvalid, "PDFFunctionTrafo", __LINE__);
-  // Each ink of each color space may ask for a long program anew, which a few packed bytes can
-  // hold. It takes from what is free for the operators of all pages.
-  constexpr i64 kUsualBytes = 1 << 14, kBytesOfOperator = 16;
-  const i64 size = static_cast<i64>(text.GetSize());
-  isLong_ = size > kUsualBytes;
-  if (isLong_ && !document->TakeFreeOperators(size / kBytesOfOperator)) RaiseTooLong(__LINE__);
   main_ = Compile(document->ParseObject(reader), 0, limits);
 }
 
@@ -480,9 +481,9 @@ BVVector PDFFunctionType4Trafo::Apply(const BVVector& in) {
   calculator.SetTrace(trace_.GetOrNull(), document_.GetOrNull());
   for (const double value : x) calculator.Push(MakeReal(value));
   calculator.ExecuteCalculatorProcedure(main_);
-  if (isLong_) {
+  if (stepsLeft_) {
     AskHost();
-    if ((stepsLeft_ -= calculator.CountSteps()) < 0) RaiseTooLong(__LINE__);
+    if ((*stepsLeft_ -= calculator.CountSteps()) < 0) RaiseTooLong(__LINE__);
   }
   BVVector result(outputs_);
   for (i32 i = 0; i < outputs_; ++i) result[i] = calculator.GetResult(i);

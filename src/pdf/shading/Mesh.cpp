@@ -30,7 +30,8 @@ class MeshReader {
       : coordinate_(shading, "BitsPerCoordinate"_pdf),
         component_(shading, "BitsPerComponent"_pdf),
         flag_(shading, "BitsPerFlag"_pdf),
-        components_(components) {
+        components_(components),
+        document_(shading.Resolve().GetOwner()) {
     const PDFObj& decode = shading.DictGet("Decode"_pdf);
     if (decode.GetType() == PDFObj::kArray) decode_ = PDFArrayToVector(decode, 4 + 2 * components);
     bits_.SetStream(shading.OpenStream(PDFStream::kDecoded).Get());
@@ -41,7 +42,8 @@ class MeshReader {
   // The next vertex or patch begins with the next byte.
   template <class Element>
   void Append(BVArray<Element>& elements, Element&& element) {
-    if (static_cast<i64>(sizeof(Element)) * elements.GetCount() > maxBytes_) {
+    const i64 size = sizeof(Element);
+    if (size * elements.GetCount() > maxBytes_ || (document_ && !document_->TakeMesh(size))) {
       BVRaise(BVError::OutOfRange, "PDFShading", __LINE__);
     }
     AskHostAt(elements.GetCount());
@@ -82,6 +84,7 @@ class MeshReader {
 
   const Width coordinate_, component_, flag_;
   const i32 components_;
+  PDFDoc* const document_;
   const i64 maxBytes_ = kPDFMaxDecodedBytes.Get();
   BVVector decode_;
   BVBitStream bits_;

@@ -4,6 +4,8 @@
 
 #include "base/core/Error_test.h"
 #include "color/space/ColorTypes.h"
+#include "pdf/object/Doc_test.h"
+#include "pdf/object/Limits.h"
 #include "pdf/shading/Shading_test.h"
 
 namespace {
@@ -88,6 +90,21 @@ TEST(PDFMesh, StoredMeshesReadTheSame) {
     EXPECT_NEAR(vertices[i].color[0], again[i].color[0], 1 / 255.0);
   }
   EXPECT_EQ(1, again[0].color[0]);
+}
+
+// A few packed bytes may hold millions of vertices, and be asked for by many objects.
+TEST(PDFMesh, AllMeshesOfADocumentShareTheirRoom) {
+  PDFDoc doc;
+  doc.Open(MakeInput(MakePDF(
+      {"<</Type/Catalog>>",
+       MakeStreamObject("/ShadingType 5/BitsPerCoordinate 8/BitsPerComponent 8/Decode[0 1 0 1 0 1]",
+                        std::string(300, 'a'))})));
+  const PDFObj& mesh = doc.GetObject(2);
+  EXPECT_EQ(100, ReadPDFVertexMesh(mesh, 1).GetCount());
+  EXPECT_TRUE(doc.TakeMesh(kPDFFreeMeshes));  // as others do
+  i32 readings = 0;
+  EXPECT_ERROR(BVError::OutOfRange, for (; readings < 100; ++readings) ReadPDFVertexMesh(mesh, 1));
+  EXPECT_GT(readings, 0);
 }
 
 TEST(PDFMesh, NumbersWithoutBitsAreRefused) {
