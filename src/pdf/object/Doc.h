@@ -343,6 +343,7 @@ class PDFDoc : public BVObject {
   i32 maxNesting_ = 0;
   i64 unpackingLeft_ = 0;  // bytes
   i64 freeOperators_ = 0, freeContent_ = 0, calculatorBytesLeft_ = 0, meshesLeft_ = 0;
+  i64 entriesLeft_ = 0;  // of cross-reference sections
   std::shared_ptr<std::atomic<i64>> calculatorSteps_;
   std::map<u32, PackedObjects> heldStreams_;  // by their numbers
   u64 heldSize_ = 0;                          // bytes

@@ -94,6 +94,7 @@ void PDFDoc::Attach(BVPtr<BVStream> input) {
   freeContent_ = kPDFFreeContents;
   calculatorBytesLeft_ = kPDFFreeCalculatorBytes + size * kPDFMostCalculatorBytes;
   meshesLeft_ = kPDFFreeMeshes + size * kPDFMostMeshes;
+  entriesLeft_ = kPDFFreeObjects + 2 * size;
 }
 
 void PDFDoc::Unpack(const PDFObj& stream, BVBuffer& data) {
@@ -272,6 +273,8 @@ PDFObj PDFDoc::ReadXrefStream() {
     }
     for (i64 number = start; number < start + count; ++number) {
       const XrefFields::Values values = fields.Read(*data);
+      // A few packed bytes can name any number of objects.
+      if (--entriesLeft_ < 0) RaisePDFSyntax("Too many objects in XRef stream", __LINE__);
       if (values.type <= 2) {
         NoteStreamEntry(static_cast<u32>(number), values.type, values.a, values.b);
       }

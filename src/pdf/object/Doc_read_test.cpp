@@ -47,6 +47,24 @@ TEST(PDFRead, ObjectsAreReadWhenAskedFor) {
   EXPECT_EQ(Open(doc, file), "");
 }
 
+// Each of the entries says that an object is at the start of the file.
+TEST(PDFRead, SectionsNameNoMoreObjectsThanTheFileHolds) {
+  const auto open = [](int count) {
+    std::string file = "%PDF-1.5\n1 0 obj\n<</Type/Catalog>>\nendobj\n";
+    const size_t place = file.size();
+    file += "2 0 obj\n<</Type/XRef/W[0 1 0]/Root 1 0 R/Filter/RunLengthDecode/Size " +
+            std::to_string(count) + "/Length " + std::to_string(count / 64) + ">>stream\n";
+    for (int i = 0; i < count / 128; ++i) file += "\x81\x09";
+    file += "\nendstream\nendobj\nstartxref\n" + std::to_string(place) + "\n%%EOF\n";
+    PDFDoc doc;
+    const bool isRepaired = doc.OpenForgiving(MakeInput(file));
+    EXPECT_EQ(doc.GetRoot().GetType(), PDFObj::kDict);
+    return isRepaired;
+  };
+  EXPECT_FALSE(open(100 * 128));
+  EXPECT_TRUE(open(1000 * 128));
+}
+
 // Counts how often it is read.
 class CountingFilter : public BVProgressFilter {
  public:

@@ -44,15 +44,28 @@ bool IsOfOldFile(const PDFObj& value) {
   return type.IsName("ObjStm"_pdf) || type.IsName("XRef"_pdf);
 }
 
+// A few bytes can name objects of any number. Standards want an entry for each number below the
+// highest, but programs read tables without those that nobody uses.
+void LeaveOutUnused(Places& places) {
+  constexpr i64 kMostFree = 100'000, kMostForEach = 10;
+  u64* const place = places.GetBuffer();
+  const i64 free =
+      std::count_if(place, place + places.GetCount(), [](u64 one) { return one & kFreeMark; });
+  if (free <= std::max(kMostFree, kMostForEach * (places.GetCount() - free))) return;
+  for (i32 i = 1; i < places.GetCount(); ++i) {
+    if (place[i] & kFreeMark) place[i] = 0;
+  }
+}
+
 // A free entry names the next free one. Those that an update leaves out count as well.
-void LinkFreePlaces(const PDFDoc& doc, Places& places) {
+void LinkFreePlaces(const PDFDoc& doc, Places& places, bool isUpdate) {
   u64* const place = places.GetBuffer();
   u64 next = 0;
   for (i32 i = places.GetCount(); i-- > 0;) {
     if (place[i]) {
       if (!(place[i] & kFreeMark)) continue;
       place[i] = kFreeMark | next;
-    } else if (!(doc.GetEntry(static_cast<u32>(i)).flags & PDFXrefEntry::kFree)) {
+    } else if (!isUpdate || !(doc.GetEntry(static_cast<u32>(i)).flags & PDFXrefEntry::kFree)) {
       continue;
     }
     next = static_cast<u64>(i);
@@ -309,7 +322,8 @@ BVArray<u64> PDFDoc::WriteObjects(PDFObjectWriter& writer, bool isUpdate, bool e
     }
     if (!isUpdate && !wasLoaded.GetData()[i]) UnloadObject(number);
   }
-  LinkFreePlaces(*this, places);
+  if (!isUpdate) LeaveOutUnused(places);
+  LinkFreePlaces(*this, places, isUpdate);
   return places;
 }
 

@@ -209,6 +209,20 @@ std::string MakePDFWithXrefStream(const std::vector<std::string>& objects) {
 }
 
 // Not all readers accept a table that follows a cross-reference stream.
+TEST(PDFSave, NumbersThatNobodyUsesTakeNoRoom) {
+  constexpr u32 kHigh = 8'000'000;
+  PDFDoc doc;
+  doc.SetRoot(doc.AddObject(doc.ParseString("<</Type/Catalog>>")));
+  doc.AddObject(PDFObj(7), kHigh);
+  const BVPtr<BVBuffer> output = BVNew<BVBuffer>();
+  doc.Save(output.Get());
+  EXPECT_LT(output->GetSize(), 1000u);
+  PDFDoc saved;
+  saved.Open(output);
+  EXPECT_EQ(saved.GetRoot().GetType(), PDFObj::kDict);
+  EXPECT_EQ(saved.GetObject(kHigh).GetInt(), 7);
+}
+
 TEST(PDFSave, UpdatesOfFilesWithXrefStreams) {
   std::string file = MakePDFWithXrefStream(kOnePage);
   const BVPtr<BVStream> input = MakeInput(file);

@@ -52,6 +52,8 @@ inline constexpr i64 kPDFMaxCalculatorSteps = 100'000'000;
 // and more for each byte of the file. A vertex takes some hundred, and real ones have several
 // bytes.
 inline constexpr i64 kPDFFreeMeshes = i64{256} << 20, kPDFMostMeshes = 100;
+// Objects that a document may name without data for them: further ones take half a byte each.
+inline constexpr i64 kPDFFreeObjects = 100'000;
 // Bytes that an image codec may use for one image.
 inline constexpr PDFLimit kPDFMaxCodecMemory{"PDFMaxCodecMemory", i64{2} << 30};
 // Scans of a progressive JPEG image: each costs a pass over the whole image.
