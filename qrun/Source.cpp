@@ -34,6 +34,8 @@ class SpecialObjects : public ObjEnum {
     if (type == PDFObj::kStream && own.DictGet("PatternType"_pdf).IsIntValue(1)) tiles.Add(own);
     const bool isAnnotation = type == PDFObj::kDict && !own.DictGet("Rect"_pdf).IsNull();
     if ((isForm || isAnnotation) && !own.DictGet("OC"_pdf).IsNull()) layered.Add(own);
+    // Streams are meshes.
+    if (type == PDFObj::kDict && own.DictGet("ShadingType"_pdf).IsIntValue(1)) planes.Add(own);
     if (type == PDFObj::kDict && own.DictGet("VE"_pdf).GetType() == PDFObj::kArray) {
       memberships.Add(own);
     }
@@ -62,6 +64,7 @@ class SpecialObjects : public ObjEnum {
   BVArray<PDFObj> memberships;  // of layers that an expression combines
   BVArray<PDFObj> shortNames;   // resources that name colour spaces like those of inline images
   BVArray<PDFObj> images, tiles;
+  BVArray<PDFObj> planes;  // gradients with a colour for each place, as browsers write them
 
  private:
   void AddGroup(const PDFObj& form) {
@@ -135,6 +138,12 @@ Source::Source(const Request& request, bool keepsAnnotations)
   for (const PDFObj& tile : special_->tiles) {
     constexpr i32 kNoDistortion = 2;
     tile.DictSet(tilingType, kNoDistortion);
+    isChanged = true;
+  }
+  // And without a matrix it draws no such gradient, nor says so.
+  for (const PDFObj& plane : special_->planes) {
+    if (!plane.DictGet("Matrix"_pdf).IsNull()) continue;
+    plane.DictSet("Matrix"_pdf, document_->ParseString("[1 0 0 1 0 0]"));
     isChanged = true;
   }
   isChanged |= KeepInheritedColors(special_->GetGroups());

@@ -1622,6 +1622,23 @@ TEST_F(Pages, ShowTilesWhereTheyLie) {
   EXPECT_EQ(row[557], row[1]);
 }
 
+// Browsers write such gradients without a matrix, and Ghostscript leaves these out.
+TEST_F(Pages, ShowGradientsOfBrowsers) {
+  Put("plane.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Shading"
+               "<</Plane<</ShadingType 1/ColorSpace/DeviceGray/Domain[0 99 0 99]/Function 5 0 R>>"
+               ">>>>>>",
+               MakeStreamObject("", "/Plane sh"),
+               MakeStreamObject("/FunctionType 4/Domain[0 99 0 99]/Range[0 1]", "{pop 99 div}")}));
+  RunQRun({"--RasterResolution=72", "--ColorSpace=GRAY", "--saveasimage",
+           (folder + "plane.pdf").c_str(), (folder + "plane.tif").c_str()},
+          600, nullptr);
+  BVPixMapTiff image;
+  image.Read(BVFileSpec((folder + "plane.tif").c_str()));
+  for (const i32 x : {9, 49, 89}) EXPECT_NEAR(image.GetRow(50)[x], 255 - 255 * x / 99, 9) << x;
+}
+
 // An image with soft edges goes on below the picture of these, and viewers move both to whole
 // pixels.
 TEST_F(Pages, ShowNoGapWhereSoftEdgesBegin) {
