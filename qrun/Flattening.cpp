@@ -4,6 +4,8 @@
 #include <cmath>
 #include <map>
 #include <memory>
+#include <set>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -29,7 +31,8 @@ constexpr double kInch = 72;
 struct Mixture {
   struct Page {
     i32 index;
-    BVString upper;  // what it paints over the picture
+    BVString upper;   // what it paints over the picture
+    PDFObj original;  // as it came
   };
   std::vector<Page> pages;
   i32 GetNumber() const { return pages.front().index + 1; }  // of the one that is drawn
@@ -50,13 +53,6 @@ BVPtr<PDFDoc> Open(const BVFileSpec& file) {
   return document;
 }
 
-PDFRect GetSheet(const PDFObj& page) {
-  constexpr double kWidth = 612, kHeight = 792;  // of Ghostscript's usual sheet
-  PDFRect sheet;
-  TryPDFEntry([&] { sheet = PDFRect(GetPDFPageAttribute(page, "MediaBox"_pdf)); });
-  return sheet.GetWidth() > 0 && sheet.GetHeight() > 0 ? sheet : PDFRect(0, 0, kWidth, kHeight);
-}
-
 BVProfileSpec GetPress(const Request& request) {
   const BVString press = request.Get("--InkProfile");
   return press.IsEmpty() ? BVProfileSpec() : BVProfileSpec(BVFileSpec(press));
@@ -66,16 +62,22 @@ class Flattening {
  public:
   explicit Flattening(const Request& request);
 
-  void Run();
+  BVString Run();
 
  private:
   void PartPage(i32 index);
+  bool MakeParts(i32 index, const std::vector<PDFRect>& notes, BVString& lower, BVString& upper);
   Mixture DescribePage(const PDFObj& page);
   std::unique_ptr<Source> OpenLower();
   std::unique_ptr<Source> OpenObjects();
   std::unique_ptr<Source> OpenSaved(PDFDoc& document);
   std::vector<MixedArea> FindAreas(const PageDrawing& lower, const PageDrawing& objects);
+  bool DrawsBlankPage();
   void AddPictures();
+  void Restore(const Mixture& mixture);
+  void Note(i32 index, const char* text) {
+    notes_ += BVString::Format("Page %d: %s\n", index + 1, text);
+  }
 
   const Request& request_;
   RasterPDF result_;
@@ -86,6 +88,7 @@ class Flattening {
   std::map<std::string, size_t> places_;  // of these, by all that is drawn
   std::map<u64, BVFileSpec> profiles_;    // of RGB
   bool isChanged_ = false;
+  BVString notes_;  // of pages that are not as they should be
   BVFileRemover files_;
 };
 
@@ -95,16 +98,38 @@ Flattening::Flattening(const Request& request)
       lower_(Open(request.input)),
       flattensOverprint_(!request.Get("-PreserveOverprinting").ToBool()) {}
 
-void Flattening::Run() {
+BVString Flattening::Run() {
   for (i32 i = 0; i < result_.GetPages().GetCount(); ++i) PartPage(i);
-  if (!isChanged_) return BVSystem::CopyFile(request_.input, request_.output);
+  if (!isChanged_) {
+    BVSystem::CopyFile(request_.input, request_.output);
+    return BVString();
+  }
   if (!mixtures_.empty()) AddPictures();
   result_.SaveTo(request_.output);
+  return notes_;
+}
+
+// False without any mixture.
+bool Flattening::MakeParts(i32 index, const std::vector<PDFRect>& notes, BVString& lower,
+                           BVString& upper) {
+  const PDFObj page = result_.GetPages().GetAt(index);
+  try {
+    const PDFPageParts parts(page, flattensOverprint_, notes, mixedObjects_);
+    upper = parts.LeaveOpaque(page);
+    if (!parts.HasMixture()) return false;
+    lower = parts.LeaveLower(GetPDFPages(lower_.Get()).GetAt(index));
+  } catch (const BVError& error) {
+    if (!IsPDFDamage(error)) throw;
+    Note(index, "it is damaged, and became a picture as a whole");
+    result_.EmptyPage(index);
+    upper = BVString();
+    lower = BVString::Format("page %d", index);
+  }
+  return true;
 }
 
 void Flattening::PartPage(i32 index) {
-  const PDFObj page = result_.GetPages().GetAt(index),
-               copy = GetPDFPages(lower_.Get()).GetAt(index);
+  const PDFObj page = result_.GetPages().GetAt(index), original = page.Resolve().Clone();
   PDFInfo info;
   info.AnalyzePage(BVPtr<PDFDoc>(page.GetOwner(), false), page);
   const std::vector<PDFRect> notes = result_.RemoveMixedAnnotations(index);
@@ -112,11 +137,9 @@ void Flattening::PartPage(i32 index) {
     return;
   }
   isChanged_ = true;
-  const PDFPageParts parts(page, flattensOverprint_, notes, mixedObjects_);
   Mixture mixture = DescribePage(page);
-  const BVString upper = parts.LeaveOpaque(page);
-  if (!parts.HasMixture()) return result_.AddContent(index, upper);
-  BVString lower = parts.LeaveLower(copy);
+  BVString lower, upper;
+  if (!MakeParts(index, notes, lower, upper)) return result_.AddContent(index, upper);
   for (const double side : {mixture.sheet.GetLeft(), mixture.sheet.GetBottom(),
                             mixture.sheet.GetRight(), mixture.sheet.GetTop(), mixture.unit}) {
     lower += BVString::Format(" %g", side);
@@ -127,7 +150,7 @@ void Flattening::PartPage(i32 index) {
   const auto [known, isNew] = places_.try_emplace(
       std::string(lower.CStr(), static_cast<size_t>(lower.GetLength())), mixtures_.size());
   if (isNew) mixtures_.push_back(mixture);
-  mixtures_[known->second].pages.push_back({index, upper});
+  mixtures_[known->second].pages.push_back({index, upper, original});
 }
 
 Mixture Flattening::DescribePage(const PDFObj& page) {
@@ -144,17 +167,20 @@ Mixture Flattening::DescribePage(const PDFObj& page) {
     mixture.colorType = hasColors ? kColorCMYK : kColorGray;
   }
   if (mixture.colorType != kColorRGB || colors.rgbSpace.IsNull()) return mixture;
-  mixture.rgbSpace = colors.rgbSpace;
   const PDFObj profile = colors.rgbSpace.ArrayAt(1);
   const auto [known, isNew] = profiles_.try_emplace(profile.GetSameHash());
   if (isNew) {
-    known->second = BVFileSpec::MakeTemporary("PAGE", BVFileSpec::kProfile);
-    files_.Add(known->second);
-    BVFile file(known->second, BVFile::kWrite);
-    profile.WriteStreamData(&file, false);
-    file.Close();
+    TryPDFEntry([&, &name = known->second] {
+      const BVFileSpec own = BVFileSpec::MakeTemporary("PAGE", BVFileSpec::kProfile);
+      files_.Add(own);
+      BVFile file(own, BVFile::kWrite);
+      profile.WriteStreamData(&file, false);
+      file.Close();
+      name = own;
+    });
   }
   mixture.rgbProfile = known->second;
+  if (mixture.rgbProfile.HasName()) mixture.rgbSpace = colors.rgbSpace;
   return mixture;
 }
 
@@ -263,6 +289,35 @@ double GetRoughResolution(const Mixture& mixture) {
                           kMostPixels);
 }
 
+bool IsDrawn(const PageFaults& faults, const BVFileSpec& image) {
+  const auto fault = faults.find(image.GetPath().CStr());
+  return fault == faults.end() || fault->second.isDrawn;
+}
+
+// Pages that cannot be drawn stay as they came.
+void Flattening::Restore(const Mixture& mixture) {
+  for (const Mixture::Page& own : mixture.pages) {
+    const PDFObj page = result_.GetPages().GetAt(own.index);
+    page.DictRemoveAll();
+    for (i32 i = 0; i < own.original.DictSize(); ++i) {
+      page.DictSet(own.original.DictKeyAt(i), own.original.DictValueAt(i));
+    }
+    Note(own.index, "it is still transparent, since Ghostscript cannot draw it");
+  }
+}
+
+// Whether Ghostscript draws anything at all.
+bool Flattening::DrawsBlankPage() {
+  const PDFObj page = GetPDFPages(lower_.Get()).GetAt(0);
+  for (const PDFAtom key : {"Contents"_pdf, "Annots"_pdf}) page.DictRemove(key);
+  page.DictSet("MediaBox"_pdf, lower_->ParseString("[0 0 72 72]"));
+  page.DictRemove(lower_->InternName("UserUnit"));
+  const std::unique_ptr<Source> source = OpenSaved(*lower_);
+  Drawings drawings(source->drawing);
+  drawings.Add(1, mixtures_.front(), kInch);
+  return DrawPages(drawings.runs).empty();
+}
+
 // Draws small images, to find out where something is mixed.
 std::vector<MixedArea> Flattening::FindAreas(const PageDrawing& lower, const PageDrawing& objects) {
   Drawings all(lower), opaque(objects);
@@ -274,13 +329,35 @@ std::vector<MixedArea> Flattening::FindAreas(const PageDrawing& lower, const Pag
   }
   std::vector<PageRun> runs = all.runs;
   runs.insert(runs.end(), opaque.runs.begin(), opaque.runs.end());
-  DrawPages(runs);
+  const PageFaults faults = DrawPages(runs);
   std::vector<MixedArea> areas(images.size());
+  std::vector<u8> isFound(images.size());
   ParallelFor(static_cast<i64>(images.size()), 1, [&](i64 i, i64, i32) {
     const size_t place = static_cast<size_t>(i);
-    areas[place] = MixedArea(images[place].first, images[place].second);
+    const auto& [image, other] = images[place];
+    isFound[place] = IsDrawn(faults, image) && IsDrawn(faults, other) &&
+                     TryPDFEntry([&] { areas[place] = MixedArea(image, other); });
   });
-  return areas;
+  if (std::none_of(isFound.begin(), isFound.end(), [](u8 found) { return found; }) &&
+      !DrawsBlankPage()) {
+    throw std::runtime_error(faults.empty() ? "" : faults.begin()->second.text.CStr());
+  }
+  std::vector<Mixture> drawn;
+  std::vector<MixedArea> found;
+  for (size_t i = 0; i < images.size(); ++i) {
+    if (!isFound[i]) {
+      Restore(mixtures_[i]);
+      continue;
+    }
+    const auto fault = faults.find(images[i].first.GetPath().CStr());
+    for (const Mixture::Page& page : mixtures_[i].pages) {
+      if (fault != faults.end()) notes_ += DescribeLeftOut(page.index + 1, fault->second.text);
+    }
+    drawn.push_back(mixtures_[i]);
+    found.push_back(areas[i]);
+  }
+  mixtures_ = drawn;
+  return found;
 }
 
 void Flattening::AddPictures() {
@@ -327,7 +404,12 @@ void Flattening::AddPictures() {
   for (Picture& picture : pictures) {
     picture.image = drawings.Add(++number, mixtures_[picture.mixture], picture.resolution);
   }
-  DrawPages(drawings.runs);
+  const PageFaults faults = DrawPages(drawings.runs);
+  std::set<size_t> lost;  // mixtures
+  for (const Picture& picture : pictures) {
+    if (!IsDrawn(faults, picture.image)) lost.insert(picture.mixture);
+  }
+  std::erase_if(pictures, [&](const Picture& picture) { return lost.contains(picture.mixture); });
   ParallelFor(static_cast<i64>(pictures.size()), 1, [&](i64 i, i64, i32) {
     const Picture& picture = pictures[static_cast<size_t>(i)];
     areas[picture.mixture].BlankOthers(picture.box, picture.image);
@@ -341,13 +423,19 @@ void Flattening::AddPictures() {
       result_.AddPicture(page.index, image, picture.place);
     }
   }
-  for (const Mixture& mixture : mixtures_) {
-    for (const Mixture::Page& page : mixture.pages) result_.AddContent(page.index, page.upper);
+  for (size_t i = 0; i < mixtures_.size(); ++i) {
+    if (lost.contains(i)) {
+      Restore(mixtures_[i]);
+      continue;
+    }
+    for (const Mixture::Page& page : mixtures_[i].pages) {
+      result_.AddContent(page.index, page.upper);
+    }
   }
 }
 
 }  // namespace
 
-void Flatten(const Request& request) {
-  Flattening(request).Run();
+BVString Flatten(const Request& request) {
+  return Flattening(request).Run();
 }

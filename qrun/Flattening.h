@@ -4,4 +4,5 @@
 
 #include "qrun/Request.h"
 
-void Flatten(const Request& request);
+// Answers a line for each page that is not as it should be.
+BVString Flatten(const Request& request);

@@ -1,6 +1,7 @@
 #include "qrun/Ghostscript.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <stdexcept>
 #include <tiff.h>
 #include <vector>
@@ -20,6 +21,12 @@ constexpr i32 kUsualSpotColors = 10, kMostSpotColors = 60;  // of Ghostscript
 [[noreturn]] void Fail(const BVString& text) {
   throw std::runtime_error(text.CStr());
 }
+
+// Another page may do better.
+class PageRefused : public std::runtime_error {
+ public:
+  explicit PageRefused(const BVString& text) : std::runtime_error(text.CStr()) {}
+};
 
 // "%2F" is "/": Ghostscript writes so what no file name may hold.
 BVString Unescape(const BVString& text) {
@@ -83,7 +90,7 @@ bool HasPlates(const PageDrawing& drawing) {
 BVArray<BVString> MakeCommand(const PageDrawing& drawing, const BVArray<i32>& pages,
                               const BVString& output) {
   const bool isRGB = drawing.colorType == kColorRGB, isGray = drawing.colorType == kColorGray;
-  BVArray<BVString> command{"gs", "-q", "-dSAFER", "-dBATCH", "-dNOPAUSE", "-sCompression=pack"};
+  BVArray<BVString> command{"gs", "-dSAFER", "-dBATCH", "-dNOPAUSE", "-sCompression=pack"};
   command.Add(BVString("-sDEVICE=") + (isRGB                ? "tiff24nc"
                                        : isGray             ? "tiffgray"
                                        : HasPlates(drawing) ? "tiffsep"
@@ -119,8 +126,20 @@ BVArray<BVString> MakeCommand(const PageDrawing& drawing, const BVArray<i32>& pa
   return command;
 }
 
-// Ghostscript ends well, too, when it could draw nothing: only its words tell.
-void RunGhostscript(const BVArray<BVString>& command, const BVFileSpec& folder) {
+// What tells of damage, among lines about each page and font.
+BVString FindFault(const BVString& text) {
+  for (const BVString& line : text.SplitAt('\n')) {
+    for (const char* fault : {"Error", "Unrecoverable", "Max spot colorants"}) {
+      if (line.Find(fault) >= 0 && line.Find("Loading ") != 0) return text.Mid(text.Find(line));
+    }
+  }
+  return BVString();
+}
+
+// Ghostscript ends well, too, when it could draw nothing: only its words tell. Answers what it says
+// of parts that it left out.
+BVString RunGhostscript(const BVArray<BVString>& command, const BVFileSpec& folder) {
+  constexpr u64 kLeastRoom = 1 << 20;
   BVBuffer output;
   u32 code = 0;
   try {
@@ -131,10 +150,19 @@ void RunGhostscript(const BVArray<BVString>& command, const BVFileSpec& folder) 
     Fail("Ghostscript is missing: install the package \"ghostscript\"");
   }
   const BVString text = output.GetString();
-  for (const char* fault : {"Error", "Max spot colorants"}) {
-    if (text.Find(fault) >= 0) Fail("Ghostscript says: " + text.TrimChars());
+  const BVString start = "errors were encountered at least once while processing this file:";
+  const i32 summary = text.Find(start);
+  const BVString fault = FindFault(text.Mid(0, summary));
+  if (code || !fault.IsEmpty()) {
+    if (std::filesystem::space(folder.GetPath().CStr()).available < kLeastRoom) {
+      Fail("No room is left in " + folder.GetPath());
+    }
+    throw PageRefused(fault.IsEmpty() ? BVString::Format("Ghostscript ends with %u", code)
+                                      : "Ghostscript says: " + fault.TrimChars());
   }
-  if (code) Fail(BVString::Format("Ghostscript ends with %u: ", code) + text.TrimChars());
+  if (summary < 0) return BVString();
+  const BVString list = text.Mid(summary + start.GetLength());
+  return list.Mid(0, list.Find("\n\n")).TrimChars();
 }
 
 using Plates = std::vector<std::pair<BVString, BVFileSpec>>;
@@ -231,13 +259,16 @@ void JoinPlates(const Plates& plates, double resolution, const BVFileSpec& file)
   joined.FinishStreamWrite();
 }
 
-void DrawInOneRun(const PageDrawing& drawing, const BVArray<i32>& pages, const BVFileSpec* images) {
+// As RunGhostscript.
+BVString DrawInOneRun(const PageDrawing& drawing, const BVArray<i32>& pages,
+                      const BVFileSpec* images) {
   const WorkFiles files;
-  RunGhostscript(MakeCommand(drawing, pages, files.GetPattern()), files.GetFolder());
+  const BVString leftOut =
+      RunGhostscript(MakeCommand(drawing, pages, files.GetPattern()), files.GetFolder());
   for (i32 i = 0; i < pages.GetCount(); ++i) {
     const BVFileSpec page = files.GetPage(i + 1);
     if (!BVSystem::FileExists(page)) {
-      Fail(BVString::Format("Ghostscript did not draw page %d", pages[i]));
+      throw PageRefused(BVString::Format("Ghostscript did not draw page %d", pages[i]));
     }
     if (!HasPlates(drawing)) {
       BVSystem::CopyFile(page, images[i]);
@@ -250,6 +281,28 @@ void DrawInOneRun(const PageDrawing& drawing, const BVArray<i32>& pages, const B
       JoinPlates(ArrangePlates(plates, drawing), drawing.resolution, images[i]);
     }
   }
+  return leftOut;
+}
+
+// Ghostscript does not tell which page has a fault: that shows where there are fewer.
+void DrawSome(const PageDrawing& drawing, const BVArray<i32>& pages, const BVFileSpec* images,
+              PageFaults& faults) {
+  PageFault fault{BVString(), true};
+  try {
+    fault.text = DrawInOneRun(drawing, pages, images);
+    if (fault.text.IsEmpty()) return;
+  } catch (const PageRefused& refused) {
+    fault = {refused.what(), false};
+  }
+  const i32 count = pages.GetCount(), half = count / 2;
+  if (count == 1) {
+    faults[images->GetPath().CStr()] = fault;
+    return;
+  }
+  BVArray<i32> first, second;
+  for (i32 i = 0; i < count; ++i) (i < half ? first : second).Add(pages[i]);
+  DrawSome(drawing, first, images, faults);
+  DrawSome(drawing, second, images + half, faults);
 }
 
 // So that drawing them takes as long as it takes Ghostscript to begin: three pages of text at 300
@@ -262,10 +315,11 @@ i32 CountLeastPages(const PageDrawing& drawing) {
 
 }  // namespace
 
-void DrawPages(const std::vector<PageRun>& runs) {
+PageFaults DrawPages(const std::vector<PageRun>& runs) {
   struct Piece {
     const PageRun& run;
     i32 first, end;
+    PageFaults faults;
   };
   const i32 workers = GetWorkerCount();
   i32 count = 0;
@@ -274,13 +328,21 @@ void DrawPages(const std::vector<PageRun>& runs) {
   for (const PageRun& run : runs) {
     const i32 size = std::max((count + workers - 1) / workers, CountLeastPages(run.drawing));
     for (i32 first = 0; first < run.pages.GetCount(); first += size) {
-      pieces.push_back({run, first, std::min(first + size, run.pages.GetCount())});
+      pieces.push_back({run, first, std::min(first + size, run.pages.GetCount()), {}});
     }
   }
   ParallelFor(static_cast<i64>(pieces.size()), 1, [&](i64 i, i64, i32) {
-    const auto& [run, first, end] = pieces[static_cast<size_t>(i)];
+    auto& [run, first, end, faults] = pieces[static_cast<size_t>(i)];
     BVArray<i32> some;
     for (i32 page = first; page < end; ++page) some.Add(run.pages[page]);
-    DrawInOneRun(run.drawing, some, run.images.GetData() + first);
+    DrawSome(run.drawing, some, run.images.GetData() + first, faults);
   });
+  PageFaults all;
+  for (Piece& piece : pieces) all.merge(piece.faults);
+  return all;
+}
+
+BVString DescribeLeftOut(i32 page, const BVString& text) {
+  return BVString::Format("Page %d: Ghostscript left something out of its picture (", page) +
+         text.ReplaceChar('\n', ',').ReplaceChar('\t', ' ') + ")\n";
 }

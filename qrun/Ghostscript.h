@@ -38,7 +38,17 @@ struct PageRun {
   BVArray<BVFileSpec> images;
 };
 
+struct PageFault {
+  BVString text;  // for people
+  bool isDrawn;   // but for what Ghostscript left out; else there is no image
+};
+using PageFaults = std::map<std::string, PageFault>;  // by the paths of the images
+
 // Draws each page into a TIFF file of its own, as many at a time as there are processors. Inks
-// become one image: CMYK, then the spot colours of that page with their names. Raises
-// std::runtime_error with a text for people when a page is not drawn as it should be.
-void DrawPages(const std::vector<PageRun>& runs);
+// become one image: CMYK, then the spot colours of that page with their names. Answers what is
+// wrong with some. Where no page can be drawn, as on a full disk, that is a std::runtime_error with
+// a text for people.
+PageFaults DrawPages(const std::vector<PageRun>& runs);
+
+// A line about a fault of a page that is drawn.
+BVString DescribeLeftOut(i32 page, const BVString& text);

@@ -10,6 +10,7 @@
 #include "color/space/ColorTypes.h"
 #include "convert/job/RasterPDF.h"
 #include "pdf/document/ColorSpace.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/OptionalContent.h"
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/PageContents.h"
@@ -98,6 +99,13 @@ bool ShowBleed(const PDFObj& page) {
 }
 
 }  // namespace
+
+PDFRect GetSheet(const PDFObj& page) {
+  constexpr double kWidth = 612, kHeight = 792;
+  PDFRect sheet;
+  TryPDFEntry([&] { sheet = PDFRect(GetPDFPageAttribute(page, "MediaBox"_pdf)); });
+  return sheet.GetWidth() > 0 && sheet.GetHeight() > 0 ? sheet : PDFRect(0, 0, kWidth, kHeight);
+}
 
 // One that has nothing but opaque colours is drawn as far as it has any.
 Source::Source(const Request& request, bool keepsAnnotations)
@@ -208,24 +216,21 @@ BVFileSpec Source::NewFile(u32 kind) {
   return file;
 }
 
-// Ghostscript wants to know of large pages, and draws none that is smaller than a pixel. True for
-// a page that was one.
+// Ghostscript wants to know of large pages, and draws none that is smaller than a pixel or has no
+// size. True for a page that was one.
 bool Source::FitPixels(const PDFObj& page) {
   constexpr double kManyPixels = 1e9;  // four inks of them take 4 GB
-  const BVErrorProbe probe;
-  try {
-    const PDFRect box(GetPDFPageAttribute(page, "MediaBox"_pdf));
-    const double pixel = 72 / drawing.resolution / GetPDFPageUnit(document_.Get(), page);
-    if (box.GetWidth() / pixel * box.GetHeight() / pixel > kManyPixels) drawing.isLarge = true;
-    if (!box.IsSet() || std::min(box.GetWidth(), box.GetHeight()) >= pixel) return false;
-    const double left = box.GetLeft(), bottom = box.GetBottom();
-    const BVVector corners(4, 0, left, bottom, left + std::max(box.GetWidth(), pixel),
-                           bottom + std::max(box.GetHeight(), pixel));
-    page.DictSet("MediaBox"_pdf, VectorToPDFArray(*document_, corners));
-    return true;
-  } catch (const BVError&) {
-    return false;  // it takes a usual sheet then
-  }
+  const double pixel = 72 / drawing.resolution / GetPDFPageUnit(document_.Get(), page);
+  const PDFRect box = GetSheet(page);
+  if (box.GetWidth() / pixel * box.GetHeight() / pixel > kManyPixels) drawing.isLarge = true;
+  const double left = box.GetLeft(), bottom = box.GetBottom();
+  const BVVector corners(4, 0, left, bottom, left + std::max(box.GetWidth(), pixel),
+                         bottom + std::max(box.GetHeight(), pixel));
+  PDFRect own;
+  TryPDFEntry([&] { own = PDFRect(GetPDFPageAttribute(page, "MediaBox"_pdf)); });
+  if (std::min(own.GetWidth(), own.GetHeight()) >= pixel) return false;
+  page.DictSet("MediaBox"_pdf, VectorToPDFArray(*document_, corners));
+  return true;
 }
 
 // Also where no page lists them, as in notes. What cannot be read may have some.

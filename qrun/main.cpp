@@ -52,7 +52,8 @@ Request ReadRequest(int count, char** arguments) {
   return request;
 }
 
-void SaveAsImages(const Request& request) {
+// As Flatten.
+BVString SaveAsImages(const Request& request) {
   Source source(request, false);
   PageDrawing& drawing = source.drawing;
   const BVString colors = request.Get("--ColorSpace");
@@ -71,7 +72,16 @@ void SaveAsImages(const Request& request) {
   }
   BVArray<i32> pages;
   for (i32 i = 0; i < count; ++i) pages.Add(first + i);
-  DrawPages({{drawing, pages, NumberPageImages(request.output, count)}});
+  const BVArray<BVFileSpec> images = NumberPageImages(request.output, count);
+  const PageFaults faults = DrawPages({{drawing, pages, images}});
+  BVString lines;
+  for (i32 i = 0; i < count; ++i) {
+    const auto fault = faults.find(images[i].GetPath().CStr());
+    if (fault == faults.end()) continue;
+    if (!fault->second.isDrawn) throw std::runtime_error(fault->second.text.CStr());
+    lines += DescribeLeftOut(pages[i], fault->second.text);
+  }
+  return lines;
 }
 
 // To where the caller wants to read it.
@@ -105,17 +115,17 @@ void EndWithParent() {
 int main(int count, char** arguments) {
   EndWithParent();
   Request request;
-  std::string fault;
+  std::string fault, text;
   try {
     request = ReadRequest(count, arguments);
     RegisterPDFFilters();
     RegisterJPXFilters();
-    request.task == "--reduce" ? Flatten(request) : SaveAsImages(request);
+    text = (request.task == "--reduce" ? Flatten(request) : SaveAsImages(request)).CStr();
   } catch (const BVError& error) {
     fault = error.GetText();
   } catch (const std::exception& error) {
     fault = error.what();
   }
-  Say(request, fault.empty() ? "" : "Error: " + fault + "\n");
+  Say(request, fault.empty() ? text : "Error: " + fault + "\n");
   return fault.empty() ? 0 : 1;
 }

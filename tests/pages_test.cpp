@@ -1601,6 +1601,30 @@ TEST_F(Pages, LoseTheTransparencyOfNotes) {
   }
 }
 
+// Ghostscript refuses the second page, and leaves out the form of the third one.
+TEST_F(Pages, WithDamageCostNoOthers) {
+  const std::string page =
+      "<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<</ExtGState<</Half"
+      "<</ca .5>>>>/XObject<</Form ";
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 120 60]>>",
+               page + "null>>>>>>", page + "null>>>>/MediaBox[0 0 14400 14400]/UserUnit 100>>",
+               page + "7 0 R>>>>>>",
+               MakeStreamObject("", "/Half gs /Form Do 1 0 0 0 k 0 0 60 60 re f"),
+               MakeStreamObject("/Subtype/Form/BBox[0(x)]", "0 0 9 9 re f")}));
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("out.pdf"), "");
+  const std::string report = Text("report.txt");
+  EXPECT_NE(report.find("FlatteningProblem"), std::string::npos);
+  EXPECT_EQ(report.find("Page 1:"), std::string::npos);
+  EXPECT_NE(report.find("Page 2: it is still transparent"), std::string::npos);
+  EXPECT_NE(report.find("Page 3: Ghostscript left something out"), std::string::npos);
+  for (const int number : {1, 3}) {
+    EXPECT_NEAR(Separate("out.pdf", number).at("Cyan")->GetRow(30)[30], 128, 1) << number;
+  }
+}
+
 // Ghostscript would put each tile on a whole pixel, so that a field of them ends elsewhere at each
 // resolution.
 TEST_F(Pages, ShowTilesWhereTheyLie) {

@@ -56,6 +56,7 @@ constexpr Warning kWarnings[] = {
     {"PureBlackNotPreserved", 1},
     {"OverprintHidesColors", 1},
     {"NoInkSaving", 1},
+    {"FlatteningProblem", 1},
 };
 constexpr i32 kWarningCount = sizeof kWarnings / sizeof *kWarnings;
 

@@ -200,16 +200,20 @@ PDFObj RasterPDF::NewImage(const BVFileSpec& file) {
   return WritePDFImage(*image, {}, document_.Get(), PDFObj(), options);
 }
 
-void RasterPDF::ReplacePage(i32 index, const BVFileSpec& file) {
+void RasterPDF::EmptyPage(i32 index) {
   const PDFObj page = GetPages().GetAt(index);
-  const PDFObj resources = PDFObj::NewDict(), objects = PDFObj::NewDict();
-  objects.DictSet("Image"_pdf, NewImage(file));
-  resources.DictSet("XObject"_pdf, objects);
-  page.DictSet("Resources"_pdf, resources);
-  const PDFRect sheet(GetPDFPageAttribute(page, "MediaBox"_pdf));
-  page.DictSet("Contents"_pdf, NewPDFContentStream(document_.Get(), PaintImage("Image", sheet)));
+  page.DictSet("Resources"_pdf, PDFObj::NewDict());
+  page.DictSet("Contents"_pdf, NewPDFContentStream(document_.Get(), BVString()));
   page.DictRemove("Group"_pdf);  // there is nothing left to blend
   pictures_.Add(page);
+}
+
+void RasterPDF::ReplacePage(i32 index, const BVFileSpec& file) {
+  const PDFObj page = GetPages().GetAt(index), image = NewImage(file);
+  const PDFRect sheet(GetPDFPageAttribute(page, "MediaBox"_pdf));
+  EmptyPage(index);
+  GetPDFResourceCategory(page, "XObject"_pdf, true).DictSet("Image"_pdf, image);
+  page.DictSet("Contents"_pdf, NewPDFContentStream(document_.Get(), PaintImage("Image", sheet)));
   const PDFAtom widget = document_->InternName("Widget");
   for (const PDFObj& annotation : GetPDFAnnotations(page)) {
     if (annotation.GetType() != PDFObj::kDict) continue;

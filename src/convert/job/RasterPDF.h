@@ -26,6 +26,8 @@ class RasterPDF {
   const BVArray<PDFObj>& GetPages() const { return info_.GetPages(); }
   // Images with all inks of one of these, in that order, take that space.
   const BVArray<PDFObj>& GetColorSpaces() const { return info_.GetColorSpaces(); }
+  // Leaves nothing that the page paints, nor its tags.
+  void EmptyPage(i32 page);
   // The image covers the media box of the page, which is turned as before. `page` counts from 0.
   void ReplacePage(i32 page, const BVFileSpec& image);
 

@@ -254,6 +254,15 @@ void TransparencyReduction::RunProgram(const BVArray<BVString>& arguments,
   if (Contains(output, faults)) {
     BVRaise(BVError::FlatteningFailed, "TransparencyReduction", __LINE__);
   }
+  for (const BVString& line : output.SplitAt('\n')) {
+    if (line.Find("Page ") == 0 && line.FindChar(':') > 0) ReportPage(line);
+  }
+}
+
+void TransparencyReduction::ReportPage(const BVString& line) const {
+  if (!job_.report) return;
+  job_.report->AddToList("PagesToCheck", line);
+  ReportWarning("FlatteningProblem", &settings_.texts, job_.report);
 }
 
 // What the device colours of the document are, whether it says so or not.

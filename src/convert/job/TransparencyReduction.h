@@ -44,6 +44,7 @@ class TransparencyReduction {
   PDFPageRange GetRange() const;
   void MakePDF(const BVArray<BVFileSpec>& images, const BVFileSpec& image);
   void RunProgram(const BVArray<BVString>& arguments, std::initializer_list<const char*> faults);
+  void ReportPage(const BVString& line) const;
   void ReportMarks(const BVFileSpec& before) const;
   void ReportResult() const;
   void SetStatus(const char* text) {

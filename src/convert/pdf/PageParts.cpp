@@ -81,8 +81,10 @@ class TakenCells {
 };
 
 // Rounding may add a point to what an object covers, and a pointed corner far more to its outline.
+// One whose size is damaged may lie anywhere.
 PDFRect FindCoveredBox(const PDFPaintElement& element) {
-  const PDFRect box = element.GetBBox(true);
+  PDFRect box;
+  TryPDFEntry([&] { box = element.GetBBox(true); });
   if (!box.IsSet()) return box;
   double margin = 1;
   if (element.StrokesPath()) {
@@ -190,6 +192,8 @@ class Parting : public PDFPaintScan {
         tags_(tags) {}
 
   static PDFObj MakeResources(PDFDoc& document, const Resources& used);
+  // Whether a written part has the objects that were looked at before, and no others.
+  bool IsComplete() const { return isComplete_ && nextObject_ == objects_.objects.size(); }
 
  protected:
   void Begin() override {
@@ -279,6 +283,7 @@ class Parting : public PDFPaintScan {
   const i32 depth_ = 0;
   const Mixing mixing_ = Mixing::kNone;   // of the form as a whole
   size_t nextObject_ = 0, nextForm_ = 0;  // of the page
+  bool isComplete_ = true;
   std::vector<PDFOperation> pathOperations_;
   PDFAtom clip_;  // "W" or "W*", until the path ends
   // Texts in a row are one object: their places depend on each other.
@@ -377,7 +382,9 @@ bool Parting::IsInPart(const PDFRect& box, Mixing mixing) {
     objects_.objects.push_back({box, mixing});
     return false;
   }
-  return objects_.objects.at(page.nextObject_++).isLower == (part_ != Part::kUpper);
+  const size_t number = page.nextObject_++;
+  if (number >= objects_.objects.size()) return false;  // see IsComplete
+  return objects_.objects[number].isLower == (part_ != Part::kUpper);
 }
 
 void Parting::PaintPath(const PDFPaintElement& element) {
@@ -507,6 +514,7 @@ void Parting::DrawForm(const PDFPaintElement& element) {
       output_.Write("Do"_pdf, element.GetOperands());
     } else {
       WriteForm(element.GetObject(), mixing);
+      page.isComplete_ &= page.nextObject_ == form.end;
     }
   }
   page.nextObject_ = form.end;
@@ -641,10 +649,11 @@ class Writer {
   BVString Write(Part part) {
     BVBuffer content;
     Parting parting(page_, part, objects_, known_, used_, tags_);
-    TryPDFEntry([&] {
+    const bool isRead = TryPDFEntry([&] {
       parting.Run(OpenPDFPageContents(page_.DictGet("Contents"_pdf), kIgnoreDamage).Get(),
                   &content);
     });
+    if (!isRead || !parting.IsComplete()) BVRaise(BVError::PDFError, "PageParts", __LINE__);
     const BVString text = content.GetString();
     return text.IsEmpty() ? text : "q\n" + text + "Q\n";
   }

@@ -47,6 +47,16 @@ Parts PartPage(const std::string& content, bool flattensOverprint = false) {
   return {OnOneLine(ReadData(page.DictGet("Contents"_pdf))), OnOneLine(upper.CStr())};
 }
 
+TEST(PDFPageParts, BelongToTheObjectsOfOnePage) {
+  const std::string soft = "/Half gs 40 40 20 20 re f ";
+  const BVPtr<PDFDoc> document = MakePage(soft);
+  const PDFPageParts parts(GetPDFPages(document.Get())[0], false, {}, NewPDFMixedObjects());
+  for (const std::string& content : {std::string(), soft + "0 0 9 9 re f"}) {
+    const BVPtr<PDFDoc> other = MakePage(content);
+    EXPECT_THROW(parts.LeaveOpaque(GetPDFPages(other.Get())[0]), BVError) << content;
+  }
+}
+
 TEST(PDFPageParts, LeaveObjectsWhereNothingMixedLiesOverThem) {
   const std::string soft = "q /Half gs 40 40 20 20 re f Q ";
   const struct {
