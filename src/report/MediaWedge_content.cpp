@@ -88,11 +88,18 @@ BVPtr<PDFDoc> BVMediaWedge::MakeLabel() const {
   return doc;
 }
 
+// A fault of the wedge must not look like one of the document.
 BVPtr<PDFDoc> BVMediaWedge::LoadFile() const {
   if (IsImageFileType(file_.GetFileKind())) return MakeImagePage(file_);
   if (file_.GetFileKind() != BVFileSpec::kPDF) return nullptr;
   const BVPtr<PDFDoc> doc = BVNew<PDFDoc>();
-  doc->OpenForgiving(BVNew<BVFile>(file_, BVFile::kRead));
-  doc->CheckReadable();
+  try {
+    doc->OpenForgiving(BVNew<BVFile>(file_, BVFile::kRead));
+    doc->CheckReadable();
+  } catch (const BVError& error) {
+    if (error.GetCode() != BVError::PDFError) throw;
+    BVRaise(error.GetCode(), "MediaWedge", __LINE__,
+            (file_.GetName() + ": " + error.GetMessage()).CStr());
+  }
   return doc;
 }

@@ -183,6 +183,13 @@ TEST_F(MediaWedges, WhatDoesNotFit) {
   EXPECT_ERROR(BVError::ArgErr, wedge.Load());
   wedge.SetSpec(BVFileSpec(Put("logo.png", "\x89PNG\r\n\x1A\n").c_str()));
   EXPECT_ERROR(BVError::FormatErr, wedge.Load());
+  wedge.SetSpec(BVFileSpec(Put("strip.pdf", "").c_str()));
+  try {
+    wedge.Load();
+    FAIL() << "An empty wedge was taken";
+  } catch (const BVError& error) {
+    EXPECT_STREQ(error.GetMessage(), "strip.pdf: The file is empty");
+  }
 }
 
 TEST_F(MediaWedges, LabelsAreAsLargeAsTheirText) {
