@@ -102,7 +102,9 @@ const BVTNRCorrection::Command& BVTNRCorrection::FindCommand(const BVString& nam
   };
   const auto command = std::find_if(std::begin(kCommands), std::end(kCommands),
                                     [&name](const Command& known) { return name == known.name; });
-  if (command == std::end(kCommands)) BVRaise(BVError::ArgErr, kSource, __LINE__, name.CStr());
+  if (command == std::end(kCommands)) {
+    BVRaise(BVError::ArgErr, kSource, __LINE__, ("There is no command " + name).CStr());
+  }
   return *command;
 }
 
@@ -135,7 +137,12 @@ void BVTNRCorrection::Run(const BVString& name, const BVString& value, BVProgres
 }
 
 void BVTNRCorrection::RunTool(MeasCoTool& tool, BVProgress* progress) {
-  if (!tool.CanProcess(data_)) BVRaise(BVError::ArgErr, kSource, __LINE__, "no data to work on");
+  if (!tool.CanProcess(data_)) {
+    BVRaise(BVError::ArgErr, kSource, __LINE__,
+            data_.GetSetCount() == 0
+                ? "There is no chart yet"
+                : "No chart has both device values and measured colors; Merge joins two files");
+  }
   data_ = tool.Process(data_, progress);
 }
 
@@ -163,7 +170,11 @@ BVTNRCorrection* FromHandle(BVCorrectionRef handle) {
 
 BVMatrix GetChartData(const BVColorChart& chart, u32 type) {
   const BVMatrix data = chart.GetData(type);
-  if (data.IsEmpty()) BVRaise(BVError::IndexError, kSource, __LINE__, "no such data");
+  if (data.IsEmpty()) {
+    BVRaise(BVError::IndexError, kSource, __LINE__,
+            type == kClassDevice ? "The chart has no device values"
+                                 : "The chart has no measured colors");
+  }
   return data;
 }
 

@@ -84,6 +84,8 @@ class LinkCalculation {
 };
 
 void LinkCalculation::ReadOptions() {
+  if (!src_.GetType()) BVRaise(BVError::PtrInvalid, kSource, __LINE__, "there is no SrcProfile");
+  if (!dst_.GetType()) BVRaise(BVError::PtrInvalid, kSource, __LINE__, "there is no DstProfile");
   CorrectSourceWhite();
   OrderChannels();
   ReadRendering();

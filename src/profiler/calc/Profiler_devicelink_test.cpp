@@ -398,6 +398,18 @@ TEST_F(DeviceLinks, CorrectedByAPrint) {
   EXPECT_ERROR(20, profiler.CalcProfile());
 }
 
+TEST_F(DeviceLinks, TellWhichProfileIsMissing) {
+  BVTNRProfiler profiler;
+  profiler.SetOption("ProfileType", "DeviceLink");
+  profiler.SetOption("SrcProfile", kPressFile.GetPath());
+  try {
+    profiler.CalcProfile();
+    FAIL() << "A link leads nowhere";
+  } catch (const BVError& error) {
+    EXPECT_STREQ(error.GetMessage(), "there is no DstProfile");
+  }
+}
+
 // Black is in the place of cyan there.
 TEST_F(DeviceLinks, CorrectedLinksKeepBlackWhereItStands) {
   const BVPtr<BVICCProfile> press = NewPressWithBlackFirst();
