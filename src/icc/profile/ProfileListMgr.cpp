@@ -236,10 +236,6 @@ class NameIndex {
     const auto found = places_.find(name);
     return found == places_.end() ? kNone : found->second;
   }
-  i32 FindFirst(const std::string& name) const {
-    const std::vector<i32>& found = Find(name);
-    return found.empty() ? -1 : found.front();
-  }
 
  private:
   std::unordered_map<std::string, std::vector<i32>> places_;
@@ -254,6 +250,13 @@ struct BVProfileListMgr::State {
     byName.Add(FoldCase(file.GetName()), place);
     byPlainName.Add(GetPlainName(file.GetName()), place);
   }
+  // The one that is written so, or else the first that differs in case alone; -1 for none.
+  i32 FindPath(const BVString& path) const {
+    return Find(byPath, path, [](const BVFileInfo& file) { return file.GetPath(); });
+  }
+  i32 FindName(const BVString& name) const {
+    return Find(byName, name, [](const BVFileInfo& file) { return file.GetName(); });
+  }
 
   BVArray<BVFileSpec> folders;
   BVArray<BVFileSpec> extraFiles;
@@ -261,6 +264,16 @@ struct BVProfileListMgr::State {
   BVProfileList systemFiles;   // for the time when the system's folders seem to be empty
   std::vector<Entry> entries;  // by name
   NameIndex byPath, byName, byPlainName;
+
+ private:
+  template <class GetText>
+  i32 Find(const NameIndex& index, const BVString& text, GetText&& getText) const {
+    const std::vector<i32>& found = index.Find(FoldCase(text));
+    for (const i32 place : found) {
+      if (getText(entries[static_cast<size_t>(place)].file) == text) return place;
+    }
+    return found.empty() ? -1 : found.front();
+  }
 };
 
 BVProfileListMgr& BVProfileListMgr::GetInstance() {
@@ -326,10 +339,9 @@ void BVProfileListMgr::Rebuild(const BVArray<BVFileInfo>& files) {
   std::vector<std::pair<std::string, size_t>> order;  // by name, then as found
   std::unordered_set<std::string> paths;
   for (const BVFileInfo& file : files) {
-    const std::string path = FoldCase(file.GetPath());
-    if (!paths.insert(path).second) continue;
+    if (!paths.insert(file.GetPath().CStr()).second) continue;
     Entry entry;
-    const i32 before = state.byPath.FindFirst(path);
+    const i32 before = state.FindPath(file.GetPath());
     if (before >= 0 && IsUnchanged(state.entries[static_cast<size_t>(before)].file, file)) {
       entry = state.entries[static_cast<size_t>(before)];
     } else {
@@ -382,15 +394,14 @@ i32 BVProfileListMgr::Update() {
 i32 BVProfileListMgr::FindByName(const BVString& name) {
   const BVMutexLock lock(mutex_);
   UpdateIfNeeded();
-  const std::string folded = FoldCase(name);
-  const i32 found = state_->byPath.FindFirst(folded);
-  return found >= 0 ? found : state_->byName.FindFirst(folded);
+  const i32 found = state_->FindPath(name);
+  return found >= 0 ? found : state_->FindName(name);
 }
 
 i32 BVProfileListMgr::FindByFileSpec(const BVFileSpec& file) {
   const BVMutexLock lock(mutex_);
   UpdateIfNeeded();
-  return file.HasName() ? state_->byPath.FindFirst(FoldCase(file.GetPath())) : -1;
+  return file.HasName() ? state_->FindPath(file.GetPath()) : -1;
 }
 
 i32 BVProfileListMgr::FindProfile(const BVString& name, const u8* profileID, u32 colorSpace,
@@ -468,11 +479,12 @@ i32 BVProfileListMgr::FindProfile(const BVString& name, const u8* profileID, u32
 BVFileSpec BVProfileListMgr::ResolveFileSpec(const BVFileSpec& file) {
   const BVMutexLock lock(mutex_);
   i32 found = FindByFileSpec(file);
-  // Another profile may have the same name.
-  if (found < 0 && BVFileSpec::IsAbsolutePath(file.GetPath()) && BVSystem::FileExists(file)) {
+  // Another profile may have the same name, or one that differs in case alone.
+  const bool isListed = found >= 0 && GetEntry(found).file == file;
+  if (!isListed && BVFileSpec::IsAbsolutePath(file.GetPath()) && BVSystem::FileExists(file)) {
     return file;
   }
-  if (found < 0 && file.HasName()) found = state_->byName.FindFirst(FoldCase(file.GetName()));
+  if (found < 0 && file.HasName()) found = state_->FindName(file.GetName());
   return found < 0 ? file : GetFileSpec(found);
 }
 

@@ -91,6 +91,19 @@ TEST_F(ProfileLists, OneFileOfEachName) {
   EXPECT_EQ(List(), "host/more/a.icc ");
 }
 
+TEST_F(ProfileLists, CaseTellsProfilesApart) {
+  Write("host/Press.icc", "coated");
+  Write("host/press.icc", "uncoated");
+  for (const auto& [name, description] :
+       {std::pair{"Press.icc", "coated"}, {"press.icc", "uncoated"}}) {
+    const BVFileSpec file = Spec(std::string("host/") + name);
+    EXPECT_STREQ(list.GetDescription(list.FindByName(name)).CStr(), description);
+    EXPECT_STREQ(list.GetDescription(list.FindByFileSpec(file)).CStr(), description);
+    EXPECT_EQ(list.ResolveFileSpec(file), file);
+  }
+  EXPECT_GE(list.FindByName("PRESS.ICC"), 0);
+}
+
 TEST_F(ProfileLists, FilterByHeader) {
   Write("host/cmyk.icc", nullptr, FourCC("CMYK"), FourCC("prtr"));
   Write("host/lab.icc", nullptr, FourCC("Lab "), FourCC("abst"));
