@@ -38,6 +38,9 @@ u32 BVInkColorSpace::GetColorType() const {
 }
 
 i32 BVInkColorSpace::FindChannel(const BVString& name) const {
+  // A document may have "Gold" and "gold" as well.
+  const i32 exact = names_.Find(name);
+  if (exact >= 0) return exact;
   for (i32 i = 0; i < GetChannelCount(); ++i) {
     if (ChannelNamesMatch(names_.GetAt(i), name)) return i;
   }

@@ -63,6 +63,7 @@ TEST(InkColorSpace, NamesAreFoundFromBothEnds) {
   EXPECT_EQ(space.FindLastChannel("RED"), 2);
   EXPECT_EQ(space.FindChannel("Spot 1"), 1);
   EXPECT_EQ(space.FindChannel("Red_"), -1);
+  EXPECT_EQ(space.FindChannel("Red "), 2);  // to the letter, if there is such a one
 }
 
 TEST(InkColorSpace, SetsOfChannels) {

@@ -458,9 +458,10 @@ void PDFSpotColors::Conversion::Merge(const PDFObj& space, const BVPtr<BVTrafo>&
   if (isUntouched && space_.ArrayAt(0).IsName("Separation"_pdf)) {
     result_.space = space_;
   } else {
+    const BVInkColorSpace others = GetSpotInks(kept, used);
     BVInkColorSpace expanded = used, merged = used;
     expanded.AddChannels(kept, true);
-    merged.AddChannels(kept);
+    merged.AddChannels(others, true);
     if (!isUntouched) {
       result_.trafo = BVNew<Expand2DstTrafo>(inks_, kept, used, inner, output, trafo);
       if (result_.trafo->GetDstDim(inks_.GetChannelCount()) != expanded.GetChannelCount()) {
@@ -470,7 +471,7 @@ void PDFSpotColors::Conversion::Merge(const PDFObj& space, const BVPtr<BVTrafo>&
     // An ink of the document that the output prints as well.
     if (merged.GetChannelCount() < expanded.GetChannelCount()) {
       result_.trafo = Join(result_.trafo, BVNew<JoinInksTrafo>(expanded, merged));
-      kept = GetSpotInks(kept, used);
+      kept = others;
     }
     result_.space =
         owner_.GetMergedSpace({merged, used, kept, processNames_, space, space_, inks_});

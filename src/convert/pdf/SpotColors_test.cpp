@@ -231,6 +231,22 @@ class SpotConversion : public SpotColors {
 constexpr const char* kGold =
     "{dup 0.2 mul exch dup 0.6 mul exch 0.1 mul 0 4 1 roll}";  // 0 20 60 10
 
+// One rule is for both, and each has its own plate.
+TEST_F(SpotConversion, InksThatDifferInCaseStayApart) {
+  ConvertToOtherPress();
+  AddRule("Gold", BVSpotColorRule::kPreserved);
+  const PDFConvertedSpace duo = Convert(NewSpace("[/Gold/gold]", "{add 2 div dup dup 0}"));
+  EXPECT_EQ(GetInks(duo.space), "Gold gold");
+  if (duo.trafo) ExpectColor(Apply(duo.trafo, {40, 80}), {40, 80});
+
+  const PDFConvertedSpace mixed = Convert(NewSpace("[/gold/Cyan/Gold]", "{pop pop dup dup 0}"));
+  const std::string inks = GetInks(mixed.space);
+  ASSERT_EQ(inks.substr(inks.size() - 10), " gold Gold");
+  const BVVector color = Apply(mixed.trafo, {40, 0, 80});
+  EXPECT_NEAR(color.Get(color.GetDim() - 2), 40, .5);
+  EXPECT_NEAR(color.Get(color.GetDim() - 1), 80, .5);
+}
+
 TEST_F(SpotConversion, UnknownInksFollowTheOptions) {
   const PDFObj gold = NewSpace("/Gold", kGold);
   processor_.settings.UndefinedSpotColorHandling = 2;
