@@ -64,6 +64,15 @@ i32 GetBlackPointMode(const BVString& text, i32 otherwise) {
   return otherwise;
 }
 
+double GetMostBlack(const BVString& darkest, i32 black) {
+  const i32 mode = GetBlackPointMode(darkest, kBlackPointAuto);
+  BVVector most;
+  most.FromText(darkest);
+  const bool isGiven =
+      mode != kBlackPointProfile && mode != kBlackPointAdobeBPC && mode != kBlackPointAutoProfile;
+  return isGiven && black < most.GetDim() ? std::clamp(most[black], 0.0, 100.0) : 100;
+}
+
 BVAutoSeparation::BVAutoSeparation() : model_(BVNew<BVTrafoList>()) {}
 
 void BVAutoSeparation::SetTrafo(BVTrafo* trafo, u32 type, double paperWhite) {

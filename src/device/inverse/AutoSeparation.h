@@ -33,6 +33,9 @@ enum BVBlackPointMode : i32 {
 BVString GetBlackPointModeName(i32 mode);  // "Auto" for what is no mode
 // The mode whose name stands somewhere in the text.
 i32 GetBlackPointMode(const BVString& text, i32 otherwise);
+// Of the black ink, which stands at that place, in the inks of a darkest colour ("InkMax"). Where
+// these come from a profile, its black is only what a limit of all inks has left of it: then 100.
+double GetMostBlack(const BVString& darkest, i32 black);
 
 class BVAutoSeparation {
  public:

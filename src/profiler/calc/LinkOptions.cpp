@@ -7,6 +7,7 @@
 #include "color/space/ChannelTrafos.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "device/inverse/AutoSeparation.h"
 #include "device/profile/FilterICCProfile.h"
 #include "device/profile/ICCProfileLink.h"
 #include "icc/profile/ProfileInks.h"
@@ -63,12 +64,19 @@ BVPtr<BVChannelOrderTrafo> NewDstOrder(BVTNRProfiler& profiler, const LinkEnd& d
 }
 
 void LeaveOutUnusedInks(BVTNRProfiler& profiler, const LinkEnd& dst) {
+  if (!profiler.GetOption("ChannelsActive").IsEmpty()) return;
+  const bool hasBlack = BVColors::GetChannelCount(dst.GetType()) > 3;
+  BVPressInks inks;
   // A document for the same press keeps its inks.
-  if (!dst.profile || !profiler.GetOption("ChannelsActive").IsEmpty() ||
-      profiler.IsSameProfile("SrcProfile", "DstProfile")) {
-    return;
+  if (dst.profile && !profiler.IsSameProfile("SrcProfile", "DstProfile")) {
+    inks = FindPressInks(*dst.profile);
+  } else if (hasBlack) {
+    inks = FindPressInks(dst.GetColors().GetOrNull());
   }
-  const BVPressInks inks = FindPressInks(*dst.profile);
+  // Where the darkest colour has no black, the press has none for text either.
+  if (hasBlack && inks.black >= 0 && GetMostBlack(profiler.GetOption("InkMax"), inks.black) <= 0) {
+    inks.most[inks.black] = 0;
+  }
   if (inks.GetActive() == BVPressInks::kAll) return;
   BVArray<i32> used;
   for (i32 i = 0; i < inks.most.GetDim(); ++i) {

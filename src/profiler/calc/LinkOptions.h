@@ -32,8 +32,8 @@ struct LinkEnd {
 // That of a destination: as "ChannelOrder" tells or, without a word on its inks, so that those of
 // CMYK come first. Null where they do.
 BVPtr<BVChannelOrderTrafo> NewDstOrder(BVTNRProfiler& profiler, const LinkEnd& dst);
-// Inks that the profile of a press never prints stay out of links that lead there, unless
-// "ChannelsActive" tells otherwise.
+// Inks that the profile of a press never prints, and black that "InkMax" does not allow, stay out
+// of links that lead there, unless "ChannelsActive" tells otherwise.
 void LeaveOutUnusedInks(BVTNRProfiler& profiler, const LinkEnd& dst);
 
 // Let a link between ordered channels begin and end in those of the devices, of that type. Curves

@@ -14,6 +14,7 @@
 #include "color/space/ColorTrafo.h"
 #include "device/inverse/AutoSeparation.h"
 #include "device/profile/ICCProfileLink.h"
+#include "icc/profile/ProfileInks.h"
 #include "link/DeviceLink.h"
 #include "link/ExceptionAnalysis.h"
 #include "link/ExceptionFlags.h"
@@ -50,6 +51,7 @@ class LinkCalculation {
   bool IsSearchedByPoint() const;
   void CorrectSourceWhite();
   void OrderChannels();
+  bool TableNeedsInksThatAreOff() const;
   BVPtr<BVTrafo> NewMergeTrafo();
   void ReadRendering();
   void ReadQuality();
@@ -173,6 +175,13 @@ BVPtr<BVTrafo> LinkCalculation::NewMergeTrafo() {
   return list;
 }
 
+// Whether the colours of the destination's own table would lack some of their ink.
+bool LinkCalculation::TableNeedsInksThatAreOff() const {
+  const u32 all = (1u << BVColors::GetChannelCount(dst_.GetType())) - 1;
+  if (!dst_.profile || (params_.channelsActive & all) == all) return false;
+  return (FindPressInks(*dst_.profile).GetActive() & all & ~params_.channelsActive) != 0;
+}
+
 void LinkCalculation::ReadRendering() {
   i32 second = profiler_.GetIntOption("Rendering2");
   double factor = 0.01 * profiler_.GetNumberOption("RenderingMergeFactor");
@@ -180,7 +189,11 @@ void LinkCalculation::ReadRendering() {
     second = profiler_.GetIntOption("PerceptualCompression2");
     factor = 0.01 * profiler_.GetNumberOption("PerceptualCompressionMergeFactor");
   }
+  params_.SetChannelsActive(OrderActive(profiler_.GetChannelsActive(), dstOrder_.GetOrNull()));
   params_.linkType = static_cast<u32>(profiler_.GetIntOption("DLType", kLinkKeepSeparation));
+  if (params_.linkType == kLinkByProfile && TableNeedsInksThatAreOff()) {
+    params_.linkType = kLinkNewSeparation;
+  }
   params_.SetRendering(intent_, second, factor);
 
   const double chroma = profiler_.GetNumberOption("ChromaCompression");
@@ -191,7 +204,6 @@ void LinkCalculation::ReadRendering() {
   params_.SetDstProfile(dst_.profile.GetOrNull(), dst_.trafo);
   params_.SetAbstractProfile(abstract_.profile.GetOrNull(), abstract_.trafo);
   params_.SetMergeTrafo(NewMergeTrafo());
-  params_.SetChannelsActive(OrderActive(profiler_.GetChannelsActive(), dstOrder_.GetOrNull()));
 
   i32 method = BVColorDifference::GetMethodFromName(profiler_.GetOption("OOGMethod", "-1").CStr());
   if (intent_ == kIntentPerceptual && method < 0 && dst_.profile &&

@@ -95,6 +95,35 @@ TEST_F(DeviceLinks, PrintNoInkThatTheProfileNeverPrints) {
   }
 }
 
+// Without a black unit all else is printed as it looked, and text in the darkest colour that is
+// left.
+TEST_F(DeviceLinks, WithoutBlackOtherInksPrintAll) {
+  SetOptions({{"SrcProfile", kPressFile.GetPath().CStr()}, {"Rendering", "1"}});
+  const BVPtr<BVTrafo> colors = GetColors(kPressFile, 1);
+  const BVMatrix patches = MakeRandomPatches(kColorCMYK, 100, 0, 5) * 0.4;
+  constexpr struct {
+    const char *inkMax, *active, *type;
+  } kCases[] = {{"100 100 100 0 Lock", "", "0"},
+                {"100 100 100 0 Lock", "", "1"},
+                {"100 100 100 0", "", "9"},
+                {"", "0 1 2", "0"}};
+  for (const auto& [inkMax, active, type] : kCases) {
+    SCOPED_TRACE(std::string(inkMax) + "/" + active + "/" + type);
+    SetOptions({{"InkMax", inkMax}, {"ChannelsActive", active}, {"DLType", type}});
+    SetOptions({{"DLExceptions", "1"}});  // black text in black ink alone
+    profiler.CalcProfile();
+    const BVPtr<BVTrafo> link = profiler.GetResult().GetForwardTrafo(0);
+    const BVVector text = link->Apply(BVVector(4, kColorCMYK, 0, 0, 0, 100));
+    EXPECT_GT(text.GetMin(0, 2), 60);
+    const BVMatrix result = link->ApplyMatrix(patches);
+    EXPECT_EQ(result.GetRow(3).GetMax() + text[3], 0);
+    EXPECT_LT(BVColorDifference(kDeltaE2000)
+                  .CalcDeltas(colors->ApplyMatrix(patches), colors->ApplyMatrix(result))
+                  .GetMean(),
+              1);
+  }
+}
+
 using LinksOfFiles = TestFolder;
 
 TEST_F(LinksOfFiles, PrintNoInkThatTheProfileNeverPrints) {

@@ -89,18 +89,6 @@ bool SuitsSeparations(BVTrafo& device) {
          inks.SuitsAllInks(&device);
 }
 
-// Where "InkMax" comes from a profile, its black is what a limit of all inks has left of it.
-double GetMostBlack(const BVString& inkMax, const BVChannelOrderTrafo* order) {
-  constexpr i32 kBlack = 3;
-  const i32 mode = GetBlackPointMode(inkMax, kBlackPointAuto);
-  BVVector most;
-  most.FromText(inkMax);
-  const i32 black = order ? order->MapChannel(kBlack) : kBlack;
-  const bool isGiven =
-      mode != kBlackPointProfile && mode != kBlackPointAdobeBPC && mode != kBlackPointAutoProfile;
-  return isGiven && black < most.GetDim() ? std::clamp(most[black], 0.0, 100.0) : 100;
-}
-
 }  // namespace
 
 BVPtr<BVColorSeparationBase> BVTNRProfiler::NewCMYKSeparation(BVVector& blackPoint,
@@ -174,7 +162,9 @@ BVPtr<BVColorSeparationBase> BVTNRProfiler::NewCMYKSeparation(BVVector& blackPoi
   BVColors::ClipColor(blackPoint);
   BVPtr<BVColorSeparationBase> separation =
       NewBlackGeneration(name, blackPoint, start, width, inkTotal);
-  separation->SetMostBlack(GetMostBlack(GetOption("InkMax"), order.GetOrNull()));
+  constexpr i32 kBlack = 3;
+  separation->SetMostBlack(
+      GetMostBlack(GetOption("InkMax"), order ? order->MapChannel(kBlack) : kBlack));
   return separation;
 }
 
