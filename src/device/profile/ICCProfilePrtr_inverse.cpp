@@ -132,9 +132,10 @@ BVPtr<BVColorLutTrafo> FitTable(const ColorPairs& all, const ColorPairs& printed
 }
 
 // Room in the grid for values that pass the range of the inks: the output curves cut them off,
-// behind the interpolation.
+// behind the interpolation. Clean inks are edges between its points, which lead there from less
+// than nothing: with a quarter of the room, tints are half as far off again.
 void AppendRoom(LutStages& stages, u32 type) {
-  constexpr double kRoom = 8.0 / 255;
+  constexpr double kRoom = 32.0 / 255;
   const auto compress = BVNew<BVColorCompressionTrafo>(type, type);
   compress->SetCompression(kRoom, BVColorCompressionTrafo::kToMiddle);
   const auto expand = BVNew<BVColorCompressionTrafo>(type, type);
