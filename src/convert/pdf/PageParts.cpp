@@ -4,7 +4,6 @@
 #include <bitset>
 #include <cmath>
 #include <map>
-#include <set>
 #include <utility>
 
 #include "convert/pdf/Elements.h"
@@ -183,7 +182,7 @@ class Parting : public PDFPaintScan {
 
   // Of a page.
   Parting(const PDFObj& page, Part part, PDFPageParts::Objects& objects, PDFMixedObjects& known,
-          Resources& used, std::set<i32>& tags)
+          Resources& used, PDFTornTags& tags)
       : PDFPaintScan(page, PDFGraphicState()),
         part_(part),
         objects_(objects),
@@ -278,7 +277,7 @@ class Parting : public PDFPaintScan {
   PDFPageParts::Objects& objects_;
   PDFMixedObjects& known_;
   Resources& used_;
-  std::set<i32>& tags_;  // numbers of those that the page has by now
+  PDFTornTags& tags_;
   Parting* const drawnBy_ = nullptr;
   const i32 depth_ = 0;
   const Mixing mixing_ = Mixing::kNone;   // of the form as a whole
@@ -550,7 +549,7 @@ bool Parting::WriteForm(const PDFObj& form, Mixing mixing) {
     if (IsPlain()) {
       copy.DictRemove("Group"_pdf);
       const auto [first, isNew] = known_.taggedForms.try_emplace(form.GetSameHash(), copy);
-      AddPDFTaggedForm(*doc_, isNew ? form : first->second, copy, isNew);
+      tags_.AddForm(isNew ? form : first->second, copy, isNew);
     }
   }
   Draw(copy);
@@ -571,11 +570,11 @@ i32 Parting::GetTagNumber(const BVArray<PDFObj>& operands) {
 bool Parting::IsTornApart(const BVArray<PDFObj>& operands) {
   if (drawnBy_ || !IsPlain()) return false;
   const i32 number = GetTagNumber(operands);
-  return number >= 0 && !tags_.insert(number).second;
+  return number >= 0 && !tags_.IsFirstPart(number);
 }
 
 void Parting::WriteTag(const BVArray<PDFObj>& operands) {
-  const i32 number = AddPDFTaggedPart(*doc_, content_, GetTagNumber(operands));
+  const i32 number = tags_.AddPart(GetTagNumber(operands));
   const PDFObj properties = PDFObj::NewDict();
   if (number >= 0) properties.DictSet(doc_->InternName("MCID"), number);
   WriteOperands({operands[0], properties});
@@ -644,7 +643,7 @@ PDFObj Parting::MakeResources(PDFDoc& document, const Resources& used) {
 class Writer {
  public:
   Writer(PDFPageParts::Objects& objects, PDFMixedObjects& known, const PDFObj& page)
-      : objects_(objects), known_(known), page_(page) {}
+      : objects_(objects), known_(known), page_(page), tags_(page) {}
 
   BVString Write(Part part) {
     BVBuffer content;
@@ -657,7 +656,8 @@ class Writer {
     const BVString text = content.GetString();
     return text.IsEmpty() ? text : "q\n" + text + "Q\n";
   }
-  void Finish(const BVString& content) const {
+  void Finish(const BVString& content) {
+    tags_.Finish();
     PDFDoc& document = *page_.GetOwner();
     page_.DictSet("Resources"_pdf, Parting::MakeResources(document, used_));
     page_.DictSet("Contents"_pdf, NewPDFContentStream(&document, content));
@@ -668,7 +668,7 @@ class Writer {
   PDFMixedObjects& known_;
   const PDFObj& page_;
   Parting::Resources used_;
-  std::set<i32> tags_;
+  PDFTornTags tags_;
 };
 
 }  // namespace
@@ -678,7 +678,7 @@ PDFPageParts::PDFPageParts(const PDFObj& page, bool flattensOverprint,
                            const std::shared_ptr<PDFMixedObjects>& known)
     : objects_(new Objects{flattensOverprint, {}, {}}), known_(known) {
   Parting::Resources used;
-  std::set<i32> tags;
+  PDFTornTags tags(page);
   Parting all(page, Part::kAll, *objects_, *known_, used, tags);
   TryPDFEntry([&] {
     all.Run(OpenPDFPageContents(page.DictGet("Contents"_pdf), kIgnoreDamage).Get(), nullptr);

@@ -107,7 +107,7 @@ TEST(PDFPageParts, TakeFormsApart) {
   EXPECT_EQ(ReadData(page.DictGet("Contents"_pdf)), "");
 }
 
-// Readers aloud find both parts of a paragraph.
+// Readers aloud find both parts of a paragraph, which goes on on another page.
 TEST(PDFPageParts, TagBothPartsOfWhatTheyTearApart) {
   const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
   document->Open(MakeInput(MakePDF(
@@ -118,14 +118,14 @@ TEST(PDFPageParts, TagBothPartsOfWhatTheyTearApart) {
                         "/P<</MCID 0>>BDC 45 45 9 9 re f 0 0 9 9 re f EMC "
                         "/Half gs 40 40 20 20 re f"),
        "<</Type/StructTreeRoot/K 6 0 R/ParentTree<</Nums[7[6 0 R]]>>>>",
-       "<</S/P/P 5 0 R/Pg 3 0 R/K 0>>"})));
+       "<</S/P/P 5 0 R/Pg 3 0 R/K[0<</Type/MCR/Pg 7 0 R/MCID 0>>]>>", "<</Type/Page>>"})));
   const PDFObj page = GetPDFPages(document.Get())[0];
   const BVString upper = PDFPageParts(page, false, {}, NewPDFMixedObjects()).LeaveOpaque(page);
   EXPECT_NE(ReadData(page.DictGet("Contents"_pdf)).find("/MCID 0"), std::string::npos);
   EXPECT_NE(upper.Find("/MCID 1"), -1) << upper.CStr();
   const PDFObj root = document->GetRoot().DictGet(document->InternName("StructTreeRoot"));
   const PDFObj kids = root.DictGet("K"_pdf).DictGet("K"_pdf);
-  ASSERT_EQ(kids.GetType(), PDFObj::kArray);
+  ASSERT_EQ(kids.ArraySize(), 3);
   EXPECT_TRUE(kids.ArrayAt(0).IsIntValue(0) && kids.ArrayAt(1).IsIntValue(1));
   const PDFObj tree = root.DictGet(document->InternName("ParentTree"));
   EXPECT_EQ(tree.DictGet(document->InternName("Nums")).ArrayAt(1).ArraySize(), 2);

@@ -171,69 +171,89 @@ PDFObj FindTagParents(PDFDoc& doc, const PDFObj& content) {
   return parents.GetType() == PDFObj::kArray ? parents : PDFObj();
 }
 
-// Has each kid of an element answer what takes its place.
-template <class Replace>
-void ReplaceKids(PDFDoc& doc, const PDFObj& element, const Replace& replace) {
-  const PDFAtom key = doc.InternName("K");
-  const PDFObj old = element.DictGet(key), kids = PDFObj::NewArray();
-  if (old.GetType() == PDFObj::kArray) {
-    for (i32 i = 0; i < old.ArraySize(); ++i) replace(old.ArrayAt(i), kids);
-  } else if (!old.IsNull()) {
-    replace(old, kids);
-  }
-  element.DictSet(key, kids);
-}
-
 }  // namespace
 
-void AddPDFTaggedForm(PDFDoc& doc, const PDFObj& form, const PDFObj& copy, bool isAlone) {
+PDFTornTags::PDFTornTags(const PDFObj& page) : page_(page), doc_(*page.GetOwner()) {}
+
+// -1 for what belongs to a form or another page.
+i32 PDFTornTags::FindNumber(const PDFObj& element, const PDFObj& kid) const {
+  const bool isNumber = kid.GetType() == PDFObj::kInt;
+  if (!isNumber && (kid.GetType() != PDFObj::kDict || kid.DictHas(kStream_))) return -1;
+  PDFObj page = isNumber ? PDFObj() : PDFObj(kid.DictGet(kPage_));
+  if (page.IsNull()) page = element.DictGet(kPage_);
+  if (page.GetType() == PDFObj::kDict && page.AsDict() != page_.AsDict()) return -1;
+  return isNumber ? kid.GetInt() : kid.DictGetInt(kNumber_, -1);
+}
+
+const std::set<i32>& PDFTornTags::GetNumbers(const PDFObj& element) {
+  const auto [place, isNew] = elements_.try_emplace(element.AsDict(), Element{element, {}});
+  const PDFObj kids = isNew ? PDFObj(element.DictGet(kKids_)) : PDFObj();
+  const bool isList = kids.GetType() == PDFObj::kArray;
+  for (i32 i = 0; i < (isList ? kids.ArraySize() : 1); ++i) {
+    place->second.numbers.insert(FindNumber(element, isList ? PDFObj(kids.ArrayAt(i)) : kids));
+  }
+  return place->second.numbers;
+}
+
+i32 PDFTornTags::AddPart(i32 number) {
+  i32 part = -1;
   TryPDFEntry([&] {
-    const PDFAtom key = doc.InternName("Stm");
-    const PDFObj parents = FindTagParents(doc, form);
-    std::unordered_set<const PDFDict*> seen;
+    if (!parents_) parents_ = FindTagParents(doc_, page_);
+    if (parents_->IsNull() || number >= parents_->ArraySize()) return;
+    const PDFObj element = parents_->ArrayAt(number);
+    if (element.GetType() != PDFObj::kDict || !GetNumbers(element).contains(number)) return;
+    part = parents_->ArraySize();
+    parents_->ArrayAppend(element);
+    parts_[number].push_back(part);
+  });
+  return part;
+}
+
+void PDFTornTags::AddForm(const PDFObj& form, const PDFObj& copy, bool isAlone) {
+  TryPDFEntry([&] {
+    const PDFObj parents = FindTagParents(doc_, form);
     for (i32 i = 0; !parents.IsNull() && i < parents.ArraySize(); ++i) {
       const PDFObj element = parents.ArrayAt(i);
-      if (element.GetType() != PDFObj::kDict || !seen.insert(element.AsDict()).second) continue;
-      ReplaceKids(doc, element, [&](const PDFObj& kid, const PDFObj& kids) {
-        const bool isOfForm =
-            kid.GetType() == PDFObj::kDict && PDFObj::IsSame(kid.DictGet(key), form);
-        if (!isOfForm || !isAlone) kids.ArrayAppend(kid);
-        if (!isOfForm) return;
-        const PDFObj moved = kid.Resolve().Clone();
-        moved.DictSet(key, copy);
-        kids.ArrayAppend(moved);
-      });
+      if (element.GetType() == PDFObj::kDict) GetNumbers(element);
     }
+    Form& known = forms_[form.GetSameHash()];
+    known.isGone |= isAlone;
+    known.copies.push_back(copy);
   });
 }
 
-i32 AddPDFTaggedPart(PDFDoc& doc, const PDFObj& page, i32 number) {
-  i32 result = -1;
-  TryPDFEntry([&] {
-    const PDFObj parents = FindTagParents(doc, page);
-    if (parents.IsNull() || number >= parents.ArraySize()) return;
-    const PDFObj element = parents.ArrayAt(number);
-    if (element.GetType() != PDFObj::kDict) return;
-    const i32 next = parents.ArraySize();
-    ReplaceKids(doc, element, [&](const PDFObj& kid, const PDFObj& kids) {
-      kids.ArrayAppend(kid);
-      if (kid.IsIntValue(number)) {
-        kids.ArrayAppend(next);
-        result = next;
+void PDFTornTags::WriteKid(const PDFObj& element, const PDFObj& kid, const PDFObj& kids) const {
+  const PDFObj stream = kid.GetType() == PDFObj::kDict ? PDFObj(kid.DictGet(kStream_)) : PDFObj();
+  const auto form = stream.IsNull() ? forms_.end() : forms_.find(stream.GetSameHash());
+  if (form == forms_.end() || !form->second.isGone) kids.ArrayAppend(kid);
+  const auto writeCopy = [&](PDFAtom key, const PDFObj& value) {
+    const PDFObj copy = kid.Resolve().Clone();
+    copy.DictSet(key, value);
+    WriteKid(element, copy, kids);
+  };
+  if (form != forms_.end()) {
+    for (const PDFObj& copy : form->second.copies) writeCopy(kStream_, copy);
+  }
+  const auto parts = parts_.find(FindNumber(element, kid));
+  if (parts == parts_.end()) return;
+  for (const i32 part : parts->second) {
+    kid.GetType() == PDFObj::kInt ? kids.ArrayAppend(part) : writeCopy(kNumber_, part);
+  }
+}
+
+void PDFTornTags::Finish() {
+  if (parts_.empty() && forms_.empty()) return;
+  for (const auto& [place, own] : elements_) {
+    TryPDFEntry([&, &element = own.element] {
+      const PDFObj old = element.DictGet(kKids_), kids = PDFObj::NewArray();
+      const bool isList = old.GetType() == PDFObj::kArray;
+      if (old.IsNull()) return;
+      for (i32 i = 0; i < (isList ? old.ArraySize() : 1); ++i) {
+        WriteKid(element, isList ? PDFObj(old.ArrayAt(i)) : old, kids);
       }
-      const PDFAtom key = doc.InternName("MCID");
-      if (kid.GetType() != PDFObj::kDict || !kid.DictGet(key).IsIntValue(number) ||
-          !kid.DictGet(doc.InternName("Stm")).IsNull()) {
-        return;
-      }
-      const PDFObj part = kid.Resolve().Clone();
-      part.DictSet(key, next);
-      kids.ArrayAppend(part);
-      result = next;
+      element.DictSet(kKids_, kids);
     });
-    if (result >= 0) parents.ArrayAppend(element);
-  });
-  return result;
+  }
 }
 
 void RemoveLostPDFStructure(PDFDoc& doc, const BVArray<PDFObj>& pictures) {
