@@ -187,7 +187,7 @@ Plates DropBlankPlates(const Plates& plates) {
   return others.empty() ? plates : others;
 }
 
-// Plates that a page lacks have no file then.
+// Plates that a page lacks have no file in what this and the next one answer.
 Plates ArrangeForPress(const Plates& plates, const BVInkColorSpace& press) {
   Plates arranged;
   for (const BVString& ink : press.GetChannelNames()) arranged.emplace_back(ink, BVFileSpec());

@@ -61,7 +61,10 @@ void PDFTextWidths::ReadFont(const PDFObj& font, Font& known) {
 
 const PDFTextWidths::Font& PDFTextWidths::GetFont(const PDFObj& font) {
   const auto [place, isNew] = fonts_.try_emplace(font.GetSameHash());
-  if (isNew) TryPDFEntry([&, &known = place->second] { ReadFont(font, known); });
+  if (isNew) {
+    place->second.font = font;
+    TryPDFEntry([&, &known = place->second] { ReadFont(font, known); });
+  }
   return place->second;
 }
 

@@ -14,6 +14,7 @@ class PDFTextWidths {
 
  private:
   struct Font {
+    PDFObj font;  // those without a number are known by their place in memory
     bool isVertical = false;
     i32 bytesPerGlyph = 1;
     double usual = .8;  // parts of the size of the text, as all widths
