@@ -59,6 +59,9 @@ class Pages : public TestFolder {
     for (i32 ink = 1; ink <= count; ++ink) {
       channels += std::to_string(count) + "CLR_" + std::to_string(ink) + " ";
     }
+    if (inks == std::vector<std::string>{"Cyan", "Magenta", "Yellow"}) {
+      channels = "CMY_C CMY_M CMY_Y ";
+    }
     const i32 patches = static_cast<i32>(std::pow(tints, count));
     for (i32 patch = 0; patch < patches; ++patch) {
       BVVector color(count, press.GetSrcType());
@@ -283,6 +286,27 @@ TEST_F(Pages, BecomeImagesInTheInksOfTheirPress) {
   EXPECT_EQ(std::vector<u8>(gold, gold + 3), (std::vector<u8>{0, 0, 255}));
   ASSERT_EQ(getInks(*blank), "Blue Black");
   EXPECT_EQ(std::vector<u8>(blank->GetRow(30), blank->GetRow(30) + 240), std::vector<u8>(240, 0));
+}
+
+// Its profile has a type of its own.
+TEST_F(Pages, TakeThreeInksForAPressWithoutBlack) {
+  PutPress("three", {"Cyan", "Magenta", "Yellow"});
+  ChooseDevices("2", "default_cmyk.icc", "three.icc");
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  EXPECT_NE(Text("flat.pdf").find("/Subtype /Image"), std::string::npos);
+  const Plates plates = Separate("flat.pdf", 1);
+  EXPECT_EQ(plates.at("Black")->GetRow(60)[30], 0);
+  Set("TR_Rasterize", "1");
+  Set("TR_RasterFormat", "1");
+  Set("TR_RasterResolution", "72");
+  ASSERT_EQ(Convert("out.tif"), "");
+  const Plates inks = Split(folder + "out_2.tif");
+  EXPECT_EQ(inks.size(), 3u);
+  for (const auto& [ink, plate] : Separate("flat.pdf", 2)) {
+    if (ink == "Black") continue;
+    EXPECT_NEAR(inks.at(ink)->GetRow(30)[30], plate->GetRow(30)[30], 1) << ink;
+  }
 }
 
 // Only the pictures in a document become smaller, or sharper.

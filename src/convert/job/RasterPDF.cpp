@@ -194,7 +194,7 @@ PDFObj RasterPDF::NewImage(const BVFileSpec& file) {
     }
   }
   if (image->GetColorType() == kColorRGB) options.colorSpace = rgbSpace_;
-  if (BVColors::IsNColorType(image->GetColorType())) {
+  if (BVColors::IsNColorType(image->GetColorType()) || image->GetColorType() == kColorCMY) {
     options.colorSpace = GetColorSpace(image->GetChannelNames());
   }
   return WritePDFImage(*image, {}, document_.Get(), PDFObj(), options);

@@ -279,7 +279,8 @@ void TransparencyReduction::AddProfile(u32 colorType, BVProfileSpec press,
 
 // Pages are drawn with plates for CMYK in any case, and a press may have none of these.
 void TransparencyReduction::AddPressInks(BVProfileSpec press, BVArray<BVString>& arguments) const {
-  if (!press.IsDefined() || !BVColors::IsNColorType(press.GetProfile()->GetColorSpace())) return;
+  const u32 type = press.IsDefined() ? press.GetProfile()->GetColorSpace() : 0;
+  if (!BVColors::IsNColorType(type) && type != kColorCMY) return;
   const BVInkColorSpace inks = GetProfileInkNames(*press.GetProfile(), false);
   if (!inks.GetChannelCount() || inks.IsCMYKBased(true)) return;
   arguments.Add("--PressInks=" + BVString::Join(inks.GetChannelNames(), "\t"));
@@ -347,7 +348,7 @@ void TransparencyReduction::Rasterize(const PDFInfo& converted) {
   if (!colorSpace.IsEmpty()) arguments.Add("--ColorSpace=" + colorSpace);
   AddProfile(kColorCMYK, info_.resultProfile, arguments);
   AddProfile(kColorRGB, info_.resultProfile, arguments);
-  if (settings_.TR_RasterFormat == kAsImages) AddPressInks(info_.resultProfile, arguments);
+  AddPressInks(info_.resultProfile, arguments);
   arguments.Add("--SimulateOverprint=true");
   arguments.Add("--SimulationProfile=OUTPUTINTENT");
   arguments.Add("--Format=2");
