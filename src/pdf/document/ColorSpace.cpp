@@ -205,6 +205,11 @@ BVArray<BVString> GetPDFInkNames(const PDFObj& space, i32 most) {
   const PDFObj& inks = space.ArrayAt(1);
   if (inks.GetType() != PDFObj::kArray) return {getName(inks)};
   const i32 count = std::min(inks.ArraySize(), most);
+  // PDF knows 32. Each is looked for among the others, and mixed with them.
+  constexpr i32 kMostInks = 100;
+  if (count > kMostInks) {
+    ThrowPDFError(pdfErrBadData, "A color space with too many inks", "PDFTools", __LINE__);
+  }
   names.Reserve(count);
   for (i32 i = 0; i < count; ++i) names.Add(getName(inks.ArrayAt(i)));
   return names;

@@ -121,6 +121,19 @@ TEST(PDFColorSpace, ProcessInksAmongOthers) {
             0);
 }
 
+TEST(PDFColorSpace, ManyInksCostNoMoreThanTheirNames) {
+  PDFDoc doc;
+  std::string names;
+  for (i32 i = 0; i < 64; ++i) names += "/I" + std::to_string(i);
+  const auto make = [&](const std::string& inks) {
+    return doc.ParseString(("[/DeviceN[" + inks + "]/DeviceCMYK null]").c_str());
+  };
+  EXPECT_EQ(GetPDFInkNames(make(names)).GetCount(), 64);
+  const PDFObj many = make(names + names);
+  EXPECT_EQ(GetPDFInkNames(many, 3).GetCount(), 3);
+  EXPECT_ERROR(BVError::PDFError, GetPDFInkNames(many));
+}
+
 TEST(PDFColorSpace, NamesOfDevicesAndIntents) {
   EXPECT_TRUE(MakePDFDeviceColorSpace(kColorCMYK).IsName("DeviceCMYK"_pdf));
   EXPECT_TRUE(MakePDFDeviceColorSpace(kColorLab).IsNull());
