@@ -1,14 +1,19 @@
 // Device links straight from two profiles, for hosts that need no settings.
+#include <algorithm>
+
 #include "api/DataSet.h"
 #include "api/ProfilerFrame.h"
 #include "chart/model/PredefinedCharts.h"
 #include "color/cie/ICCIntent.h"
+#include "color/space/Colors.h"
+#include "color/space/InkLimitTrafo.h"
 #include "device/inverse/InvColorTrafoBuilder.h"
 #include "device/model/ColorInterpolation.h"
 #include "device/profile/DefaultProfiles.h"
 #include "device/profile/ICCProfileLink.h"
 #include "link/ColorListLink.h"
 #include "link/DeviceLink.h"
+#include "math/trafo/TrafoList.h"
 
 namespace {
 
@@ -31,10 +36,20 @@ void WriteLink(const BVFileSpec& file, BVTrafo* link, const BVFileSpec& source,
   profile.WriteFile(file);
 }
 
-// The same as a smooth model, from the patches of a chart.
+// The same as a smooth model, from the patches of a chart. Between these it would print more than
+// the link ever does.
 BVPtr<BVTrafo> Resample(BVTrafo& link, BVProgress* progress) {
   const BVMatrix source = CreatePredefinedChart(kChartCMYKInterpolation);
-  return NewColorInterpolationTrafo(source, link.ApplyMatrix(source, progress));
+  const BVMatrix result = link.ApplyMatrix(source, progress);
+  const BVPtr<BVTrafo> model = NewColorInterpolationTrafo(source, result);
+  if (!BVColors::IsInkType(result.GetType())) return model;
+  double total = 0;
+  for (i32 i = 0; i < result.GetCols(); ++i) total = std::max(total, result.GetColumn(i).GetSum());
+  BVVector most(result.GetRows());
+  for (i32 i = 0; i < most.GetDim(); ++i) most[i] = result.GetRow(i).GetMax();
+  const BVPtr<BVInkLimitTrafo> limit = BVNew<BVInkLimitTrafo>(total);
+  limit->SetChannelClip(most);
+  return BVNew<BVTrafoList>(std::initializer_list<BVPtr<BVTrafo>>{model, limit});
 }
 
 }  // namespace

@@ -3,9 +3,12 @@
 
 #include "base/platform/Platform_test.h"
 #include "base/platform/System.h"
+#include "chart/model/ColorSet.h"
+#include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "icc/profile/ICCProfile.h"
 #include "icc/profile/ProfileSettings.h"
+#include "link/DeviceLinkParams.h"
 #include "link/Profiles_test.h"
 #include "math/trafo/Trafo.h"
 #include "TintoraProfiler.h"
@@ -98,6 +101,25 @@ TEST_F(LinkProfiles, FromMeasuredPatches) {
   EXPECT_EQ(BVLinkProfilesEx(output_, press_, press_, kCount, &device, &device, &colors, 9, 0,
                              nullptr, nullptr),
             3);
+}
+
+// The chart between which such links are interpolated has few dark patches.
+TEST_F(LinkProfiles, DarkColorsTakeNoMoreInkThanThePressPrints) {
+  BVICCProfile press, link;
+  press.ReadFile(kPressFile);
+  double most = 0;
+  press.CalcDeviceBlack(kIntentPerceptual, &most);
+  ASSERT_EQ(BVLinkProfiles(output_, press_, press_, 9, kIntentRelative, kLinkPreferBlack, nullptr,
+                           nullptr),
+            0);
+  link.ReadFile(GetOutput());
+  const BVMatrix printed = link.GetForwardTrafo(0)->ApplyMatrix(MakeGridPatches(kColorCMYK, 6));
+  double total = 0;
+  for (i32 i = 0; i < printed.GetCols(); ++i) {
+    total = std::max(total, printed.GetColumn(i).GetSum());
+  }
+  EXPECT_LT(total, most + 0.5);
+  EXPECT_GT(total, most - 10);
 }
 
 // The search for the inks takes nearly all the time.
