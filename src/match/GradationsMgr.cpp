@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
 
 #include "base/core/Error.h"
 #include "base/io/TinyXMLWriter.h"
@@ -249,16 +250,8 @@ BVPtr<BVGradation> BVGradationsMgr::GetGradation(const BVString& name) {
   return GetGradation(index);
 }
 
-BVGradationsMgr::LoadedFile::LoadedFile(const BVFileSpec& file) : file(file) {
-  const std::filesystem::path path(file.GetPath().CStr());
-  std::error_code error;
-  size = std::filesystem::file_size(path, error);
-  time = std::filesystem::last_write_time(path, error);
-}
-
-bool BVGradationsMgr::LoadedFile::IsSame(const LoadedFile& other) const {
-  return file == other.file && size == other.size && time == other.time;
-}
+BVGradationsMgr::LoadedFile::LoadedFile(const BVFileSpec& file)
+    : file(file), state(GetState(file)) {}
 
 // Few jobs run at the same time, so few labels will do. When all are taken, the file that was not
 // used for longest makes room, but never that with the plain name: it may be the host's.

@@ -5,7 +5,6 @@
 // Any thread may call. What is handed out stays as it is when the list changes.
 #pragma once
 
-#include <filesystem>
 #include <vector>
 
 #include "base/core/Mutex.h"
@@ -60,12 +59,13 @@ class BVGradationsMgr {
   };
   struct LoadedFile {
     explicit LoadedFile(const BVFileSpec& file);
-    bool IsSame(const LoadedFile& other) const;
+    bool IsSame(const LoadedFile& other) const {
+      return file == other.file && state == other.state;
+    }
 
     BVFileSpec file;
     BVString label;  // what the names of its gradations tell: that of the file, maybe with a number
-    std::uintmax_t size = 0;
-    std::filesystem::file_time_type time;
+    u64 state = 0;
     BVDataBase assignments;
   };
 

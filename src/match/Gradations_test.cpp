@@ -85,6 +85,24 @@ TEST(GradationsTrafo, PixelsGetTheTonesOfColors) {
 
 using GradationFiles = TestFolder;
 
+// Tools that copy a file often give it the date of the old one.
+TEST_F(GradationFiles, CurvesOfEqualSizeAndDateAreReadAnew) {
+  BVGradationsMgr manager;
+  std::filesystem::file_time_type date;
+  for (const char* solid : {"0.8", "0.6"}) {
+    const std::string path =
+        Put("curves.xml",
+            std::string("<TransferCurveSet><TransferCurve Separation=\"Cyan\" Curve=\"0 0 "
+                        "1 ") +
+                solid + "\"/></TransferCurveSet>");
+    if (date == std::filesystem::file_time_type()) date = std::filesystem::last_write_time(path);
+    std::filesystem::last_write_time(path, date);
+    BVDataBase inks;
+    manager.LoadGradationFile(BVFileSpec(path.c_str()), &inks);
+    EXPECT_NEAR(manager.GetGradation(0)->Evaluate(1), std::atof(solid), 1e-6);
+  }
+}
+
 TEST_F(GradationFiles, TransferCurves) {
   BVGradationsMgr manager;
   BVDataBase inks;
