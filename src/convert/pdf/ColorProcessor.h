@@ -14,6 +14,7 @@
 #include <memory>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 #include "convert/pdf/FormNotes.h"
 #include "convert/setup/ConversionSettings.h"
@@ -95,7 +96,11 @@ class PDFColorProcessor : public PDFBasicProcessor {
   // As a part of a key: objects have numbers, and others are told apart by what they say.
   BVString Describe(const PDFObj& object) const;
   // What page filters know of a form, or of anything else that draws.
-  PDFFormNotes& EditFormNotes(const PDFObj& form) { return formNotes_[form.GetSameHash()]; }
+  PDFFormNotes& EditFormNotes(const PDFObj& form) {
+    auto& [held, notes] = formNotes_[form.GetSameHash()];
+    held = form;
+    return notes;
+  }
 
   PDFColorSpaces& GetColorSpaces() const { return *colorSpaces_; }
   PDFSpotColors& GetSpotColors() const { return *spotColors_; }
@@ -143,7 +148,8 @@ class PDFColorProcessor : public PDFBasicProcessor {
   BVString sourcePDFXVersion_, destinationPDFXVersion_;
   i32 nextElementNumber_ = 0;
   PDFLayerCollector layers_;
-  std::unordered_map<u64, PDFFormNotes> formNotes_;
+  // With the objects: one without a number is known by its place, which nothing else may take.
+  std::unordered_map<u64, std::pair<PDFObj, PDFFormNotes>> formNotes_;
   std::unordered_set<const PDFDict*> softMasks_;  // those that were looked at
 
   std::unique_ptr<PDFColorSpaces> colorSpaces_;

@@ -173,9 +173,8 @@ BVString PDFConvertPageFilter::DescribeDrawing(const PDFPaintElement& element,
       text += BVString::Format("/%d:%d", side, kind);
     }
     if (!(notes.readings & (PDFFormNotes::kDependsOnColor << side))) continue;
-    text += BVString::Format("/%d#%llx %llx", side,
-                             static_cast<unsigned long long>(source.space.GetSameHash()),
-                             static_cast<unsigned long long>(source.pattern.GetSameHash()));
+    text += BVString::Format("/%d#", side) + processor_.Describe(source.space) + " " +
+            processor_.Describe(source.pattern);
     for (const PDFObj& value : source.values) {
       text += value.GetType() == PDFObj::kName ? BVString(" ") + value.GetName().CStr()
                                                : BVString::Format(" %.9g", value.GetReal());

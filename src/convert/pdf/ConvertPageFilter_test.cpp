@@ -127,6 +127,16 @@ TEST_F(PageFilter, ElementsAreTakenOutOrKeepTheirColors) {
   EXPECT_EQ(GetList("Warning"), "BoundingBoxAmbiguity|BoundingBoxUnknown");
 }
 
+// A form whose text keeps the colour of the page is written once for each colour.
+TEST_F(PageFilter, FormsAreSharedByEqualColors) {
+  const std::string space = "[/CalRGB<</WhitePoint[.95 1 1.09]/Gamma";
+  Convert("/A cs 1 0 0 scn /Fm Do /B cs 1 0 0 scn /Fm Do /C cs 1 0 0 scn /Fm Do",
+          "/Resources<</XObject<</Fm 5 0 R>>/ColorSpace<</A" + space + "[1 1 1]>>]/B" + space +
+              "[1 1 1]>>]/C" + space + "[2 2 2]>>]>>>>",
+          {MakeFormObject("/Resources<<>>", "(a) Tj")}, {{"PreserveText", "1"}});
+  EXPECT_EQ(GetPage().DictGet("Resources"_pdf).DictGet("XObject"_pdf).DictSize(), 2);
+}
+
 TEST_F(PageFilter, LinesThatAreNotSeenStayThin) {
   Convert("1 0 0 0 K 0.0000000000000003 w 0 0 m 9 9 l S 0 w 0 0 m 9 9 l S", "");
   EXPECT_EQ(GetContent(), "0.000001 w 1 0 0 0 K 0 0 m 9 9 l S 0 w 0 0 m 9 9 l S ");
