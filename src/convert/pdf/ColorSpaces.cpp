@@ -50,6 +50,11 @@ bool HasOnlyBlack(BVTrafo& trafo, i32 black) {
   return true;
 }
 
+// To the letter: "Gold" and "gold" have a plate each.
+bool HaveSameNames(const BVArray<BVString>& a, const BVArray<BVString>& b) {
+  return std::equal(a.begin(), a.end(), b.begin(), b.end());
+}
+
 }  // namespace
 
 // One request on its way through the families.
@@ -452,7 +457,7 @@ PDFObj PDFColorSpaces::GetPaperSpace() {
 PDFObj PDFColorSpaces::GetReduced(const PDFObj& space, const BVInkColorSpace& inks,
                                   const std::function<PDFObj()>& make) {
   for (const PDFObj& known : reducedSpaces_) {
-    if (GetPDFInkColorSpace(known).IsEqual(inks) &&
+    if (HaveSameNames(GetPDFInkNames(known), inks.GetChannelNames()) &&
         PDFObj::Equals(known.ArrayAt(2), space.ArrayAt(2))) {
       return known;
     }

@@ -145,6 +145,14 @@ TEST_F(SpotColors, SpacesCanLoseAllTheirInks) {
   EXPECT_EQ(two.ArrayAt(1).ArraySize(), 2);
 }
 
+TEST_F(SpotColors, SpacesThatLoseInksKeepTheNamesOfTheOthers) {
+  for (const char* names : {"[/Gold/Cyan]", "[/gold/Cyan]"}) {
+    const PDFObj space = NewSpace(names, "{0 0}");
+    const PDFObj left = processor_.GetColorSpaces().ReduceDeviceN(space, {1});
+    EXPECT_EQ(GetPDFInkNames(left)[0], GetPDFInkNames(space)[0]);
+  }
+}
+
 TEST_F(SpotColors, CompletionLeavesOtherSpacesAlone) {
   for (const char* text :
        {"/DeviceCMYK", "[/Separation/Gold/DeviceCMYK null]", "[/DeviceN[/Gold]/DeviceCMYK null]",
