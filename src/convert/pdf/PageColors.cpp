@@ -1,7 +1,5 @@
 #include "convert/pdf/PageColors.h"
 
-#include <set>
-
 #include "color/space/ColorTypes.h"
 #include "pdf/content/PaintScan.h"
 #include "pdf/document/ColorSpace.h"
@@ -40,10 +38,21 @@ class Scan : public PDFPaintScan {
 
   Scan& GetPage() { return parent_ ? parent_->GetPage() : *this; }
 
+  // The colour spaces and patterns that a form may paint with.
+  PDFSeenForms::Place GetPlace() const {
+    PDFSeenForms::Place place{};
+    for (const i32 side : {PDFGraphicState::kFill, PDFGraphicState::kStroke}) {
+      const BVArray<PDFObj>& color = state_.GetColorValues(side);
+      place[2 * side] = state_.GetColorSpace(side).GetSameHash();
+      const bool isPattern = !color.IsEmpty() && color.Last().GetType() == PDFObj::kName;
+      if (isPattern) place[2 * side + 1] = color.Last().GetSameHash();
+    }
+    return place;
+  }
+
   // Forms and tiles.
   void LookInto(const PDFObj& content) {
-    // Equal forms in other colours are rare, and a page may draw one a million times.
-    if (depth_ == kMaxFormDepth || !GetPage().known_.insert(content.GetObjNum()).second) return;
+    if (depth_ == kMaxFormDepth || !GetPage().known_.Add(content, GetPlace())) return;
     TryPDFEntry([&] {
       Scan(content, state_, this, colors_)
           .Run(OpenPDFContentStream(content, nullptr).Get(), nullptr);
@@ -78,7 +87,7 @@ class Scan : public PDFPaintScan {
   Scan* const parent_;
   PDFPageColors& colors_;
   const i32 depth_;
-  std::set<u32> known_;
+  PDFSeenForms known_;
 };
 
 }  // namespace

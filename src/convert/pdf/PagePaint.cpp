@@ -1,7 +1,5 @@
 #include "convert/pdf/PagePaint.h"
 
-#include <unordered_set>
-
 #include "color/space/ColorTypes.h"
 #include "pdf/content/PaintScan.h"
 #include "pdf/document/ColorSpace.h"
@@ -65,12 +63,26 @@ class Scan : public PDFPaintScan {
 
   void LookAtForm(const PDFPaintElement& element) {
     const PDFObj& form = element.GetObject();
-    // Equal forms over different things are rare, and a page may draw one a million times.
-    if (depth_ == kMaxFormDepth || !GetPage().forms_.insert(form.GetObjNum()).second) return;
+    if (depth_ == kMaxFormDepth || !GetPage().forms_.Add(form, GetPlace(element))) return;
     TryPDFEntry([&] {
       Scan(form, element.GetGraphicState(), this, paint_)
           .Run(OpenPDFContentStream(form, nullptr).Get(), nullptr);
     });
+  }
+
+  // What LookAtColor may find in a form that begins so.
+  PDFSeenForms::Place GetPlace(const PDFPaintElement& form) {
+    const PDFGraphicState& state = form.GetGraphicState();
+    PDFSeenForms::Place place{GetPage().isPainted_};
+    for (const i32 side : {PDFGraphicState::kFill, PDFGraphicState::kStroke}) {
+      if (!state.GetOverprint(side)) continue;
+      const PDFObj& space = state.GetColorSpace(side);
+      const BVArray<PDFObj>& color = state.GetColorValues(side);
+      const bool isPattern = !color.IsEmpty() && color.Last().GetType() == PDFObj::kName;
+      place[2 * side + 1] = space.GetSameHash() + 1;
+      place[2 * side + 2] = isPattern ? color.Last().GetSameHash() : u64{IsBlack(space, color)};
+    }
+    return place;
   }
 
   // Of a gradient, also where it is a pattern; else null.
@@ -106,7 +118,7 @@ class Scan : public PDFPaintScan {
   PDFPagePaint& paint_;
   const i32 depth_;
   bool isPainted_ = false;
-  std::unordered_set<u32> forms_;
+  PDFSeenForms forms_;
 };
 
 }  // namespace

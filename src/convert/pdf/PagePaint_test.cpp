@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "convert/pdf/PageColors.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/object/Doc_test.h"
 
@@ -24,6 +25,8 @@ TEST(PagePaint, TellsWhatOverprints) {
       {"1 0 0 rg 0 0 9 9 re f /Over gs /Varnish cs 1 scn 0 0 9 9 re f", true, "Varnish"},
       {"1 0 0 rg 0 0 9 9 re f /Over gs /Varnish CS 1 SCN 0 0 9 9 re S", true},
       {"1 0 0 rg 0 0 9 9 re f /Over gs /Form Do", true},
+      {"/Form Do /Over gs /Form Do", true},
+      {"/Plain Do /Over gs /Plain Do 0 1 0 0 k /Plain Do", true},
       {"1 0 0 rg 0 0 9 9 re f /Over gs 0 0 1 rg 0 0 9 9 re f", false},  // hides anyway
       {"/Pattern cs /Light scn 0 0 9 9 re f", false},
       {"1 0 0 rg 0 0 9 9 re f /Over gs /Pattern cs /Inks scn 0 0 9 9 re f", true},
@@ -40,16 +43,27 @@ TEST(PagePaint, TellsWhatOverprints) {
         {"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
          "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R/Resources<</Pattern<</Light " +
              makeGradient("DeviceRGB", "1 0 0") + "/Inks " + makeGradient("DeviceCMYK", "1 0 0 0") +
-             ">>/XObject<</Form 5 "
-             "0 R>>"
+             ">>/XObject<</Form 5 0 R/Plain 6 0 R>>"
              "/ExtGState<</Over<</OP true/OPM 1>>>>/ColorSpace<</Varnish[/Separation/Varnish" +
              tint + "]>>>>>>",
          MakeStreamObject("", c.content),
-         MakeStreamObject("/Type/XObject/Subtype/Form/BBox[0 0 9 9]", "0 1 0 0 k 0 0 9 9 re f")})));
+         MakeStreamObject("/Type/XObject/Subtype/Form/BBox[0 0 9 9]", "0 1 0 0 k 0 0 9 9 re f"),
+         MakeStreamObject("/Type/XObject/Subtype/Form/BBox[0 0 9 9]", "0 0 9 9 re f")})));
     const PDFPagePaint paint = LookAtPDFPagePaint(GetPDFPages(document.Get())[0]);
     EXPECT_EQ(paint.printsOverOthers, c.printsOverOthers) << c.content;
     EXPECT_EQ(BVString::Join(paint.spotsOverOthers.GetChannelNames(), " "), c.spots) << c.content;
   }
+}
+
+// Else a picture of the page would be gray.
+TEST(PagePaint, FormsPaintInTheColorsOfEachPlace) {
+  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+  document->Open(MakeInput(
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</Plain 5 0 R>>>>>>",
+               MakeStreamObject("", "0.4 g /Plain Do 1 0 0 rg /Plain Do"),
+               MakeStreamObject("/Type/XObject/Subtype/Form/BBox[0 0 9 9]", "0 0 9 9 re f")})));
+  EXPECT_TRUE(FindPDFPageColors(GetPDFPages(document.Get())[0]).hasRGB);
 }
 
 // Stamps are drawn on the page.
