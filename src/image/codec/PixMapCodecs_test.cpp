@@ -1179,6 +1179,23 @@ TEST_F(PixMapCodecs, FilesWithoutTheirDataAreRefusedAtOnce) {
   ASSERT_NE(width, std::string::npos);
   Put("x.tif", file.replace(width, 12, std::string("\0\1\4\0\1\0\0\0\0\0\0\3", 12)));
   EXPECT_ERROR(BVError::FormatErr, BVPixMapTiff().Open(GetFile("x.tif")));
+  // Strips that share their data cannot claim any number of pixels.
+  {
+    constexpr u32 kSide = 42'000, kRows = 700;
+    BVFile stream(GetFile("x.tif"), BVFile::kReadWrite);
+    const TiffFile large(&stream, "w");
+    for (const auto& [tag, value] : {std::pair{TIFFTAG_IMAGEWIDTH, kSide},
+                                     {TIFFTAG_IMAGELENGTH, kSide},
+                                     {TIFFTAG_ROWSPERSTRIP, kRows},
+                                     {TIFFTAG_BITSPERSAMPLE, 8u},
+                                     {TIFFTAG_COMPRESSION, u32{COMPRESSION_LZW}},
+                                     {TIFFTAG_PHOTOMETRIC, u32{PHOTOMETRIC_MINISWHITE}}}) {
+      TIFFSetField(large.Get(), tag, value);
+    }
+    std::vector<u8> packed(2000);
+    for (u32 i = 0; i < kSide / kRows; ++i) TIFFWriteRawStrip(large.Get(), i, packed.data(), 2000);
+  }
+  EXPECT_ERROR(BVError::FormatErr, BVPixMapTiff().OpenForStreaming(GetFile("x.tif")));
   // Nor is the header a strip.
   tiff.Write(GetFile("x.tif"));
   file = Text("x.tif");

@@ -359,6 +359,7 @@ void TiffReader::CheckFaxSize() const {
 // Tiles are unpacked as a whole, and no program makes them as large as half a gigabyte.
 void TiffReader::CheckDataSize() const {
   constexpr u64 kAnyGroup = 1 << 26, kAnyPicture = 800'000'000, kMostForByte = 10'000;
+  constexpr u64 kMostOfPicture = 2000;  // blank ones have some 1400 in most ways of packing
   constexpr u64 kAnyTile = 1 << 29, kMostOfTile = 100;
   tiff* const file = file_->Get();
   const bool isPlain = info_.compression == COMPRESSION_NONE;
@@ -372,7 +373,7 @@ void TiffReader::CheckDataSize() const {
   const u64 size = stream_->Tell();
   const bool hasData = isPlain ? picture <= std::max(kAnyGroup, size)
                                : group <= std::max(kAnyGroup, size * kMostForByte) &&
-                                     converted <= kAnyPicture + size * kMostForByte;
+                                     converted <= kAnyPicture + size * kMostOfPicture;
   if (!hasData || GetTileSize() > kAnyTile + size * kMostOfTile) {
     BVRaise(BVError::FormatErr, "TiffReader", __LINE__, "A TIFF image without its data");
   }
