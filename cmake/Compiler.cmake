@@ -19,6 +19,11 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
   # Two copies of the library in one process must not share state.
   add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fno-gnu-unique>)
   add_link_options(-Wl,--no-undefined)
+  # With -O3 its version 12 warns of the strings of its own library.
+  if(CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13 AND
+     "${CMAKE_BUILD_TYPE} ${CMAKE_CXX_FLAGS}" MATCHES "Release|-O3")
+    add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Wno-restrict>)
+  endif()
 endif()
 find_program(MOLD mold)
 if(MOLD)
