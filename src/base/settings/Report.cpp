@@ -199,3 +199,54 @@ void BVReport::Merge(const BVReport* other, const BVString& prefix) {
 void BVReport::CopyTo(BVDataBase* target) const {
   if (target) *target = dataBase_;
 }
+
+BVReport::Extent BVReport::GetExtent() const {
+  Extent extent;
+  for (i32 i = 0; i < dataBase_.GetCount(); ++i) {
+    const BVString key = dataBase_.GetKeyAt(i);
+    const BVDataBase* const list = dataBase_.GetSubDataBaseAt(i);
+    if (list && key == kValues) extent.values = *list;
+    if (list) extent.lists[key.CStr()] = list->GetCount();
+  }
+  return extent;
+}
+
+BVReport BVReport::GetNews(const Extent& since) const {
+  BVReport news;
+  const BVDataBase* const values = dataBase_.FindSubDataBase(kValues);
+  for (i32 i = 0; values && i < values->GetCount(); ++i) {
+    const BVString key = values->GetKeyAt(i);
+    const i32 growth = values->GetInt(key) - since.values.GetInt(key);
+    if (growth) news.dataBase_.GetSubDataBase(kValues, true)->SetInt(key, growth);
+  }
+  for (i32 i = 0; i < dataBase_.GetCount(); ++i) {
+    const BVString key = dataBase_.GetKeyAt(i);
+    const BVDataBase* const list = dataBase_.GetSubDataBaseAt(i);
+    if (!list || key == kValues) continue;
+    const auto known = since.lists.find(key.CStr());
+    for (i32 j = known == since.lists.end() ? 0 : known->second; j < list->GetCount(); ++j) {
+      const BVDataBase* const record = list->GetSubDataBaseAt(j);
+      record ? news.AddRecordToList(key, *record) : news.AddToList(key, list->GetValueAt(j), true);
+    }
+  }
+  return news;
+}
+
+void BVReport::Repeat(const BVReport& news) {
+  if (const BVDataBase* const growth = news.dataBase_.FindSubDataBase(kValues)) {
+    BVDataBase* const values = dataBase_.GetSubDataBase(kValues, true);
+    for (i32 i = 0; i < growth->GetCount(); ++i) {
+      const BVString key = growth->GetKeyAt(i);
+      values->SetInt(key, values->GetInt(key) + growth->GetInt(key));
+    }
+  }
+  for (i32 i = 0; i < news.dataBase_.GetCount(); ++i) {
+    const BVString key = news.dataBase_.GetKeyAt(i);
+    const BVDataBase* const list = news.dataBase_.GetSubDataBaseAt(i);
+    if (!list || key == kValues) continue;
+    for (i32 j = 0; j < list->GetCount(); ++j) {
+      const BVDataBase* const record = list->GetSubDataBaseAt(j);
+      record ? AddRecordToList(key, *record) : AddToList(key, list->GetValueAt(j), true);
+    }
+  }
+}

@@ -7,6 +7,9 @@
 // list inside a list. The key "_Values" is taken.
 #pragma once
 
+#include <map>
+#include <string>
+
 #include "base/settings/DataBase.h"
 
 class BVReport : public BVObject {
@@ -42,6 +45,16 @@ class BVReport : public BVObject {
   // are not repeated. Null changes nothing.
   void Merge(const BVReport* other, const BVString& prefix = BVString());
   void CopyTo(BVDataBase* target) const;  // replaces what the target holds
+
+  // How much it tells at one moment, and what has come since: by how much numbers have grown, and
+  // the new entries of lists. Repeat tells that once more.
+  struct Extent {
+    BVDataBase values;
+    std::map<std::string, i32> lists;  // their lengths
+  };
+  Extent GetExtent() const;
+  BVReport GetNews(const Extent& since) const;
+  void Repeat(const BVReport& news);
 
  private:
   const BVDataBase& NeedValues(i32 line) const;

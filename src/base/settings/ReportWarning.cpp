@@ -60,9 +60,6 @@ constexpr Warning kWarnings[] = {
 };
 constexpr i32 kWarningCount = sizeof kWarnings / sizeof *kWarnings;
 
-// Lines about damage that one report takes: a page may hold a million broken operators.
-constexpr i32 kMaxDamage = 1000;
-
 }  // namespace
 
 i32 GetReportWarningCount() {
@@ -105,5 +102,7 @@ void AddReportWarning(const BVString& name, BVReport* report) {
 void ReportDamage(const BVString& text, const BVDataBase* options, BVReport* report) {
   if (!report || GetReportWarningMode("DamageSkipped", options) == kWarningIgnored) return;
   AddReportWarning("DamageSkipped", report);
-  if (report->GetListCount("Damage") < kMaxDamage) report->AddToList("Damage", text);
+  if (report->GetListCount(kReportedDamage) < kMaxReportedDamage) {
+    report->AddToList(kReportedDamage, text);
+  }
 }

@@ -26,4 +26,7 @@ void AddReportWarning(const BVString& name, BVReport* report);  // whatever the 
 // Damage in a document that a job passes over, as viewers do: the warning "DamageSkipped", and a
 // line in the list "Damage" that says where it is and what was left out, such as "page 3, object
 // 17: Q without q".
+inline constexpr char kReportedDamage[] = "Damage";
+inline constexpr i32 kMaxReportedDamage =
+    1000;  // lines: a page may hold a million broken operators
 void ReportDamage(const BVString& text, const BVDataBase* options, BVReport* report);

@@ -96,6 +96,31 @@ TEST(Report, MergedBehindAPrefix) {
   EXPECT_EQ(report.GetListCount("NEW.Image"), 2);
 }
 
+TEST(Report, NewsAreToldOnceMore) {
+  BVReport report;
+  const auto tell = [&report] {
+    report.SetValue("File", "a.pdf");
+    report.IncrementValue("Paths");
+    report.IncrementValue("Paths/Old");
+    report.AddToList("Warning", "one");
+    report.AddToList("Log", "two", true);
+    report.AddRecordToList("Image", BVDataBase());
+  };
+  for (i32 i = 0; i < 2; ++i) tell();
+  const BVReport::Extent before = report.GetExtent();
+  tell();
+  report.AddToList("Late", "three");
+  const BVReport news = report.GetNews(before);
+  for (i32 i = 0; i < 2; ++i) report.Repeat(news);
+  EXPECT_EQ(report.GetValue("File"), "a.pdf");
+  EXPECT_EQ(report.GetValue("Paths"), "5");
+  EXPECT_EQ(report.GetValue("Paths/Old"), "5");
+  EXPECT_EQ(report.GetListCount("Warning"), 1);
+  EXPECT_EQ(report.GetListCount("Log"), 5);
+  EXPECT_EQ(report.GetListCount("Image"), 5);
+  EXPECT_EQ(report.GetListCount("Late"), 3);
+}
+
 TEST(ReportWarning, ModesThatOptionsChoose) {
   const struct {
     const char *name, *options;

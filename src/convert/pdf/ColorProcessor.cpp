@@ -150,7 +150,6 @@ void PDFColorProcessor::SetSettings(const ConversionSettings& jobSettings) {
 void PDFColorProcessor::BeginDocument() {
   MakeHelpers();
   PDFBasicProcessor::BeginDocument();
-  ResolveDuplicatePageStreams();
   doc_->GetMetadata(false);
 }
 
@@ -204,6 +203,20 @@ void PDFColorProcessor::SelectPages() {
   nextElementNumber_ = 0;
   PDFBasicProcessor::SelectPages();  // first: what an earlier run has hidden takes the page's place
   PlaceMediaWedges();
+}
+
+// Where objects have numbers of their own, and where the ink of each page is added up, equal pages
+// are not the same.
+void PDFColorProcessor::ProcessPages() {
+  const bool areNumbered =
+      !settings.KeepElements.IsEmpty() || settings.WriteElementIDs || settings.ReportPaintElements;
+  const bool countsInk = GetInkTotal(false) || GetInkTotal(true);
+  ResolveDuplicatePageStreams(repeatsPages && !areNumbered && !countsInk);
+  PDFBasicProcessor::ProcessPages();
+}
+
+void PDFColorProcessor::OnRepeatedPage(i32 model, i32 page) {
+  leftovers_->Repeat(model + 1, page + 1);
 }
 
 void PDFColorProcessor::PlaceMediaWedges() {

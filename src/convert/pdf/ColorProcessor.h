@@ -59,6 +59,7 @@ class PDFColorProcessor : public PDFBasicProcessor {
   void SetSettings(const ConversionSettings& jobSettings);
   void SetOptions(const BVDataBase& options) override { SetSettings(ConversionSettings(options)); }
   ConversionSettings settings;
+  bool repeatsPages = true;  // else equal pages are converted one by one, with the same result
   bool isLast =
       true;  // else another conversion follows, which decides what marks the document keeps
 
@@ -130,6 +131,8 @@ class PDFColorProcessor : public PDFBasicProcessor {
   PDFObj ConvertForm(const PDFObj& form, const PDFGraphicState& state,
                      PDFPageFilter* filter) override;
   void SelectPages() override;
+  void ProcessPages() override;
+  void OnRepeatedPage(i32 model, i32 page) override;
   void FinishDocument() override;
   void ProcessPageContent(const PDFObj& page, const PDFObj& contents, BVStream* input) override;
   void ProcessSoftMasks(const PDFObj& holder) override;

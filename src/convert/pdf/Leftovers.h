@@ -29,6 +29,8 @@ class PDFLeftovers {
   // meanwhile is told of each page for which the step answers the same, also where there was
   // nothing left to do.
   PDFObj Collect(const std::function<PDFObj()>& step);
+  // The conversion of the one page has made the other one, too.
+  void Repeat(i32 model, i32 page) { pages_[page] = pages_[model]; }
   // Looks at what no conversion touches, and writes the list and its warnings.
   void Report(const BVArray<PDFObj>& pages);
 

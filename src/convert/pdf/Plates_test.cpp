@@ -4,14 +4,17 @@
 //
 // TINTORA_SEED begins with other pages than usual, and TINTORA_PAGES tries more of them.
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <random>
+#include <set>
 #include <unistd.h>
 
 #include "convert/pdf/Conversion_test.h"
 #include "image/codec/PixMapCodecs.h"
 #include "pdf/document/LayerRules.h"
+#include "report/MediaWedge.h"
 
 namespace {
 
@@ -194,7 +197,9 @@ class PlatesOfPages : public PDFConversion {
     if (!std::getenv("TINTORA_SEED")) std::filesystem::remove_all(folder_);
   }
 
-  static std::string MakeDocument(const std::vector<std::string>& pages, bool isReference) {
+  // Each content makes a page for each of the `kinds`, which are further entries.
+  static std::string MakeDocument(const std::vector<std::string>& pages, bool isReference,
+                                  const std::vector<std::string>& kinds = {""}) {
     const auto fillAndStroke = [isReference](const std::string& path) {
       return isReference ? path + "f " + path + "S " : path + "B ";
     };
@@ -251,13 +256,16 @@ class PlatesOfPages : public PDFConversion {
     };
     std::string kids;
     for (const std::string& content : pages) {
-      const std::string number = std::to_string(objects.size() + 1);
-      kids += number + " 0 R ";
-      objects.push_back("<</Type/Page/Parent 2 0 R/TrimBox[20 20 80 80]/Contents " +
-                        std::to_string(objects.size() + 2) + " 0 R>>");
+      const std::string stream = std::to_string(objects.size() + kinds.size() + 1);
+      for (const std::string& entries : kinds) {
+        kids += std::to_string(objects.size() + 1) + " 0 R ";
+        objects.push_back("<</Type/Page/Parent 2 0 R/TrimBox[20 20 80 80]/Contents " + stream +
+                          " 0 R" + entries + ">>");
+      }
       objects.push_back(MakeStreamObject("", content));
     }
-    objects[1] = "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(pages.size()) +
+    objects[1] = "<</Type/Pages/Kids[" + kids + "]/Count " +
+                 std::to_string(pages.size() * kinds.size()) +
                  "/MediaBox[0 0 100 100]/Resources 3 0 R>>";
     return MakePDF(objects);
   }
@@ -571,6 +579,139 @@ TEST_F(PlatesOfPages, TwinsLookAlike) {
   }
   for (u32 i = 0; i < count; ++i) {
     EXPECT_EQ(Compare(pages[1][i], pages[0][i]), "") << "seed " << seed << ", page " << i + 1;
+  }
+}
+
+// All that an object says, with what it leads to, whatever numbers that has.
+class Saying {
+ public:
+  std::string Tell(const PDFObj& object) {
+    if (object.IsRef() && !open_.insert(object.GetObjNum()).second) return "^";
+    std::string text;
+    switch (object.GetType()) {
+      case PDFObj::kArray:
+        for (i32 i = 0; i < object.ArraySize(); ++i) text += Tell(object.ArrayAt(i)) + " ";
+        text = "[" + text + "]";
+        break;
+      case PDFObj::kDict:
+      case PDFObj::kStream: {
+        std::map<std::string, std::string> entries;
+        for (i32 i = 0; i < object.DictSize(); ++i) {
+          const std::string key = object.DictKeyAt(i).CStr();
+          if (key == "Parent" || key == "Length" || key == "LastModified") continue;
+          entries[key] = Tell(object.DictValueAt(i));
+        }
+        for (const auto& [key, value] : entries) text += "/" + key + " " + value + "\n";
+        text = "<<" + text + ">>";
+        if (object.GetType() == PDFObj::kDict) break;
+        const BVPtr<BVStream> data = object.OpenStream(PDFStream::kDecoded);
+        std::string plain(1 << 20, 0);
+        plain.resize(data->Read(plain.data(), plain.size()));
+        text += plain;
+        break;
+      }
+      default:
+        text = object.Resolve().ToString().CStr();
+    }
+    if (object.IsRef()) open_.erase(object.GetObjNum());
+    return text;
+  }
+
+ private:
+  std::set<u32> open_;
+};
+
+// Each as if it were the only one, and the report tells the same. The result may come again.
+TEST_F(PlatesOfPages, EqualPagesBecomeTheSame) {
+  const u32 seed = ReadWish("TINTORA_SEED", 1), count = ReadWish("TINTORA_PAGES", 3);
+  std::vector<std::string> pages = {
+      "Q 1 0 0 rg 5 5 9 9 re f /Lost Do BI /W 1/H 1/BPC 8/CS/RGB/F/AHx"
+      " ID ff0000> EI 1 0 0 RG (a) Tj 9 9 9 re S"};
+  for (u32 i = 0; i < count; ++i) pages.push_back(RandomPage(seed + i, false).Draw());
+  std::vector<std::string> kinds;
+  for (i32 i = 0; i < 3; ++i) {
+    const std::string number = std::to_string(i);
+    for (const char* const entries :
+         {"", "/MediaBox[0 0 60 60]", "/Rotate 90", "/UserUnit 2",
+          "/Group<</S/Transparency/CS/DeviceRGB>>", "/Resources<<>>",
+          "/Resources<</ColorSpace<</DefaultRGB[/CalRGB<</WhitePoint[1 1 1]>>]>>>>"}) {
+      kinds.push_back(entries);
+    }
+    kinds.push_back("/StructParents " + number);
+    kinds.push_back("/Annots[<</Type/Annot/Rect[0 0 9 9]/AP<</N 10 0 R>>>>]");
+    kinds.push_back("/CropBox[0 0 50 5" + number + "]");
+  }
+  BVMediaWedge wedge;
+  wedge.SetText("$PageNumber");
+  wedge.SetActive(true);
+  BVMediaWedgePlacement placement;
+  placement.Add(wedge);
+  BVDataBase store;
+  placement.WriteToDataBase(store);
+  const BVString wedges = store.ToText();
+  const Options usual = {{"PreserveOverprint", "1"}, {"HandleCompositePaint", "1"},
+                         {"OptimizeElements", "1"},  {"DuplicateImages", "1"},
+                         {"ReportDetails", "1"},     {"ReportWarning_All", "1"}};
+  const Options setUps[] = {
+      {},
+      {{"PreserveText", "1"}, {"ConvertTransparencies", "0"}, {"OptimizeDocument", "0"}},
+      {{"ConvertBox", "TrimBox"}, {"PaintConvertBox", "1"}},
+      {{"ClipElements", "1"}, {"KeepElements", "1-70"}},
+      {{"ReportPaintElements", "1"}, {"HandleClippedImages", "1"}},
+      {{"AddDeviceBackground", "1"}, {"SetTransparencyCS", "1"}},
+      {{"SetTransparencyCS", "1"}, {"PageTransparencyCS", "DeviceCMYK"}},
+      {{"PageRange", "2-25,50"}, {"PageRangeOption", "1"}},
+      {{"PageRange", "1,11,21-50"}, {"PageRangeOption", "3"}},
+      {{"PageRange", "1-20"}, {"PageRangeOption", "1"}, {"HidePages", "1"}},
+      {{"MediaWedges", wedges.CStr()}},
+      {{"HandleBlackOrWhiteSMask", "1"}, {"TR_AddDummyTransparency", "1"}},
+  };
+  const BVPtr<PDFLayerRulesLib> rules = BVNew<PDFLayerRulesLib>();
+  PDFLayerRule rule;
+  rule.SetName("Layer");
+  rule.SetOption(PDFLayerRule::kPreserve);
+  rules->AddItemCopy(rule);
+  for (const bool hasRules : {false, true}) {
+    if (hasRules) matcher_.settings.layerRules = rules;
+    for (const Options& setUp : setUps) {
+      Options options = usual;
+      std::string name = hasRules ? "rules " : "";
+      for (const auto& [key, value] : setUp) {
+        options[key] = value;
+        name += std::string(key) + " ";
+      }
+      std::vector<std::string> results[2];
+      std::string reports[2];
+      for (const bool repeats : {false, true}) {
+        prepare_ = [repeats](PDFColorProcessor& processor) { processor.repeatsPages = repeats; };
+        std::string file = MakeDocument(pages, false, kinds);
+        for (i32 run = 0; run < 2; ++run) {  // as a document that was converted before
+          report_.Clear();
+          ConvertFile(file, options);
+          file = output_;
+          for (const PDFObj& page : GetPDFPages(result_.Get())) {
+            std::string text = Saying().Tell(page);
+            // The labels of wedges tell when they were made.
+            for (size_t date; (date = text.find("e: 20")) != std::string::npos;) {
+              text.erase(date, std::strlen("e: 2026-12-31 23:59:59"));
+            }
+            results[repeats].push_back(text);
+          }
+          if (run) continue;  // the pages of the first result may share more
+          report_.SetValue("UnusedObjectsRemoved", "");  // copies that nobody needs any more
+          // There it names forms that the conversion has made, by their numbers.
+          if (name.find("AddDeviceBackground") != std::string::npos) report_.RemoveList("Damage");
+          BVDataBase report;
+          report_.CopyTo(&report);
+          reports[repeats] = report.ToText().CStr();
+        }
+      }
+      ASSERT_EQ(results[1].size(), results[0].size());
+      for (size_t i = 0; i < results[0].size(); ++i) {
+        ASSERT_EQ(results[1][i], results[0][i]) << name << i;
+      }
+      EXPECT_EQ(reports[1], reports[0]) << name;
+    }
   }
 }
 

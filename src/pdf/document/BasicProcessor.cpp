@@ -33,6 +33,9 @@ void PDFBasicProcessor::EndDocument() {
   results_ = PDFObjectResults();
   packer_.emplace();
   pages_.RemoveAll();
+  originals_.clear();
+  repeatedPages_ = PDFRepeatedPages();
+  told_.clear();
 }
 
 BVPtr<PDFPageFilter> PDFBasicProcessor::NewPageFilter(const PDFObj&) {
@@ -57,11 +60,16 @@ void PDFBasicProcessor::ReportDamage(const BVString& what, const PDFObj& content
   for (const auto& [original, result] : openForms_) {
     if (PDFObj::IsSame(result, content)) object = original;
   }
+  if (telling_ && telling_->damage.GetCount() < kMaxReportedDamage) {
+    telling_->damage.Add({what, object});
+  }
   BVString place;
   if (currentPage_ >= 0) place = BVString::Format("page %d", currentPage_ + 1);
   if (object.IsRef()) {
     if (!place.IsEmpty()) place += ", ";
-    place += BVString::Format("object %u", object.GetObjNum());
+    const auto original = originals_.find(object.GetObjNum());
+    place += BVString::Format("object %u",
+                              original == originals_.end() ? object.GetObjNum() : original->second);
   }
   ::ReportDamage(place.IsEmpty() ? what : place + ": " + what, &options_, report_);
 }
@@ -108,7 +116,11 @@ void PDFBasicProcessor::SelectPages() {
 void PDFBasicProcessor::ProcessPages() {
   const PDFPageRange range = GetPageRange();
   const i32 count = pages_.GetCount();
-  PDFContentsAhead ahead(pages_);
+  BVArray<PDFObj> ownPages = pages_;  // nobody needs what the others draw
+  for (i32 i = 0; i < count; ++i) {
+    if (repeatedPages_.FindModel(i) >= 0) ownPages[i] = PDFObj();
+  }
+  PDFContentsAhead ahead(ownPages);
   std::unordered_set<const PDFDict*> done;  // a page may stand in several places
   for (i32 i = 0; i < count; ++i) {
     if (!range.Contains(i + 1, count)) continue;
@@ -116,9 +128,47 @@ void PDFBasicProcessor::ProcessPages() {
     if (page.GetType() == PDFObj::kDict && !done.insert(page.AsDict()).second) continue;
     currentPage_ = i;
     AskHost(double{1} * i / count);
-    ProcessPage(page, ahead);
+    if (const i32 model = repeatedPages_.FindModel(i); model >= 0) {
+      RepeatPage(page, model);
+    } else {
+      repeatedPages_.IsModel(i) ? ProcessModel(page, ahead) : ProcessPage(page, ahead);
+    }
   }
   currentPage_ = -1;
+}
+
+void PDFBasicProcessor::ProcessModel(const PDFObj& page, PDFContentsAhead& ahead) {
+  struct Telling {
+    ~Telling() { told = nullptr; }
+    Told*& told;
+  };
+  Told& told = told_[currentPage_];
+  const BVReport::Extent before = report_ ? report_->GetExtent() : BVReport::Extent();
+  {
+    telling_ = &told;
+    const Telling telling{telling_};
+    ProcessPage(page, ahead);
+  }
+  if (!report_) return;
+  told.news = report_->GetNews(before);
+  told.news.RemoveList(kReportedDamage);
+}
+
+void PDFBasicProcessor::RepeatPage(const PDFObj& page, i32 model) {
+  const PDFObj& from = pages_.GetAt(model);
+  const Told& told = told_[model];
+  PDFRepeatedPages::Repeat(from, page);
+  if (report_) report_->Repeat(told.news);
+  // Some texts end with the number of the page object.
+  const BVString old = BVString::Format("page object %u", from.GetObjNum());
+  for (const auto& [what, object] : told.damage) {
+    const i32 end = what.GetLength() - old.GetLength();
+    const bool isNamed = end >= 0 && what.Mid(end) == old;
+    ReportDamage(
+        isNamed ? what.Mid(0, end) + BVString::Format("page object %u", page.GetObjNum()) : what,
+        PDFObj::IsSame(object, from) ? page : object);
+  }
+  OnRepeatedPage(model, currentPage_);
 }
 
 // The new date of what was changed, where there is one.
@@ -224,6 +274,15 @@ void PDFBasicProcessor::RemovePieceInfo(const PDFObj& holder) {
   holder.DictRemove("PieceInfo"_pdf);
 }
 
-void PDFBasicProcessor::ResolveDuplicatePageStreams() {
-  ::ResolveDuplicatePageStreams(doc_.Get(), pages_, report_);
+void PDFBasicProcessor::ResolveDuplicatePageStreams(bool repeats) {
+  BVArray<PDFObj> selected = pages_, own;
+  const PDFPageRange range = GetPageRange();
+  for (i32 i = 0; i < selected.GetCount(); ++i) {
+    if (!range.Contains(i + 1, selected.GetCount())) selected[i] = PDFObj();
+  }
+  repeatedPages_ = repeats ? PDFRepeatedPages(selected) : PDFRepeatedPages();
+  for (i32 i = 0; i < pages_.GetCount(); ++i) {
+    if (repeatedPages_.FindModel(i) < 0) own.Add(pages_.GetAt(i));
+  }
+  originals_ = ::ResolveDuplicatePageStreams(doc_.Get(), own, report_);
 }

@@ -8,6 +8,7 @@
 
 #include <functional>
 #include <optional>
+#include <unordered_map>
 
 #include "image/PixMapProcessor.h"
 #include "pdf/content/PageFilter.h"
@@ -15,6 +16,7 @@
 #include "pdf/document/ObjectResults.h"
 #include "pdf/document/PageRange.h"
 #include "pdf/document/Processor.h"
+#include "pdf/document/RepeatedPages.h"
 
 class PDFContentsAhead;
 
@@ -74,13 +76,16 @@ class PDFBasicProcessor : public PDFProcessor {
   virtual void ProcessPages();
   // `contents` is the stream that takes new contents, `input` delivers all that the page draws.
   virtual void ProcessPageContent(const PDFObj& page, const PDFObj& contents, BVStream* input) {}
+  virtual void OnRepeatedPage(i32 model, i32 page) {}  // both count from 0
   virtual void ProcessSoftMasks(const PDFObj& holder) {}
   virtual void ProcessPatterns(const PDFObj& holder, PDFAtom intent, PDFAtom blackPoint) {}
 
   PDFPageRange GetPageRange() const;  // of the options
   void ProcessPage(const PDFObj& page, PDFContentsAhead& ahead);
   void RemovePieceInfo(const PDFObj& holder);
-  void ResolveDuplicatePageStreams();  // before any page is rewritten
+  // Before any page is rewritten. With `repeats` pages that say the same become the same, without
+  // being processed one by one; what a derived class knows of a page is for OnRepeatedPage.
+  void ResolveDuplicatePageStreams(bool repeats = false);
 
   BVPtr<BVPixMapProcessor> pixMapProcessor_;
   i32 currentPage_ = -1;   // none
@@ -91,6 +96,8 @@ class PDFBasicProcessor : public PDFProcessor {
   PDFObj RewriteForm(const PDFObj& original, const PDFGraphicState& state, PDFPageFilter* filter);
   void Rewrite(const PDFObj& stream, BVStream* input, PDFPageFilter* filter);
   void Touch(const PDFObj& holder);
+  void ProcessModel(const PDFObj& page, PDFContentsAhead& ahead);
+  void RepeatPage(const PDFObj& page, i32 model);
   void SetReportValue(const char* key, const BVString& value);
   void RemoveTreeResources();
   void UpdateModificationDate();
@@ -103,4 +110,13 @@ class PDFBasicProcessor : public PDFProcessor {
   PDFObjectResults results_;
   std::optional<PDFContentPacker> packer_{std::in_place};  // a new one for each document
   BVArray<std::pair<PDFObj, PDFObj>> openForms_;  // those in progress, and what they become
+  std::unordered_map<u32, u32> originals_;        // of copied contents, by the copies' numbers
+
+  struct Told {  // of a page that others repeat
+    BVReport news;
+    BVArray<std::pair<BVString, PDFObj>> damage;  // has the number of the page in its text
+  };
+  PDFRepeatedPages repeatedPages_;
+  std::unordered_map<i32, Told> told_;  // by the models
+  Told* telling_ = nullptr;             // of the model in progress
 };

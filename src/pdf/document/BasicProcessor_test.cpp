@@ -6,6 +6,7 @@
 #include "base/core/Encryption.h"
 #include "base/core/Error_test.h"
 #include "base/core/Progress.h"
+#include "pdf/document/CopyProcessor_test.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/document/Resources.h"
 #include "pdf/object/Doc_test.h"
@@ -222,6 +223,78 @@ TEST(PDFBasicProcessor, ReadingIsProgress) {
     Counter counter;
     Process(walker, MakePDF(kThreePages), &counter);
     EXPECT_EQ(counter.count > 0, *mode == '0');
+  }
+}
+
+// The backs of a thousand letters, or a small file that names one long content again and again.
+TEST(PDFBasicProcessor, EqualPagesAreProcessedTwiceAtMost) {
+  const std::string plain = "/Contents 8 0 R", other = "/Contents 8 0 R/Rotate 90";
+  const struct {
+    std::vector<std::string> pages;
+    bool repeats;
+    const char* steps;
+  } kCases[] = {
+      {{plain, plain, plain, plain, plain}, true, "begin 0 1 end "},
+      {{plain, plain, plain, plain, plain}, false, "begin 0 1 2 3 4 end "},
+      {{plain, other, plain, other, other}, true, "begin 0 1 2 3 end "},
+      {{plain, plain + "/StructParents 1", plain + "/StructParents 2", other, plain},
+       true,
+       "begin 0 1 3 end "},
+      {{plain, "/Contents[8 0 R]", "/Contents[8 0 R 9 0 R]", plain + "/Resources<<>>", plain},
+       true,
+       "begin 0 1 2 3 4 end "},
+      // Each has a stream of its own.
+      {{"/Contents 9 0 R", "/Contents 10 0 R", "/Contents 11 0 R", plain, plain},
+       true,
+       "begin 0 1 2 3 4 end "},
+  };
+  for (const auto& [pages, repeats, steps] : kCases) {
+    std::vector<std::string> objects = {
+        "<</Type/Catalog/Pages 2 0 R>>",
+        "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R 6 0 R 7 0 R]/Count 5/MediaBox[0 0 9 9]>>"};
+    for (const std::string& entries : pages) {
+      objects.push_back("<</Type/Page/Parent 2 0 R" + entries + ">>");
+    }
+    objects.push_back(MakeStreamObject("", "1 1 2 2 re f Q"));
+    for (i32 i = 0; i < 3; ++i) objects.push_back(MakeStreamObject("", "1 1 3 3 re f"));
+    CopyProcessor processor;
+    processor.repeats = repeats;
+    BVBuffer output;
+    processor.Process(MakeInput(MakePDF(objects)).Get(), &output, nullptr);
+    EXPECT_EQ(processor.steps, steps);
+    output.Seek(0, BVStream::kFromStart);
+    PDFDoc doc;
+    doc.Open(BVPtr<BVStream>(&output, false));
+    const BVArray<PDFObj> results = GetPDFPages(&doc);
+    for (i32 i = 0; i < results.GetCount(); ++i) {
+      const std::string& entries = pages[static_cast<size_t>(i)];
+      for (const char* key : {"Rotate", "StructParents"}) {
+        EXPECT_EQ(results[i].DictHas(doc.InternName(key)), entries.find(key) != std::string::npos);
+      }
+    }
+  }
+}
+
+// Each page gets a copy of a content that it shares, whose number nobody knows.
+TEST(PDFBasicProcessor, DamageIsToldOfTheObjectsThatTheDocumentHas) {
+  const std::string page = "<</Type/Page/Parent 2 0 R/Contents 6 0 R>>";
+  for (const bool repeats : {false, true}) {
+    CopyProcessor processor;
+    processor.repeats = repeats;
+    BVReport report;
+    processor.SetReport(&report);
+    processor.Process(MakeInput(MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                                         "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3>>", page,
+                                         page, page, MakeStreamObject("/Filter/AHx", "4G>")}))
+                          .Get(),
+                      nullptr, nullptr);
+    ASSERT_EQ(report.GetListCount("Damage"), 3);
+    for (i32 i = 0; i < 3; ++i) {
+      EXPECT_EQ(report.GetListValue("Damage", i)
+                    .Find(BVString::Format("page %d, object 6: the content ends", i + 1)),
+                0)
+          << report.GetListValue("Damage", i).CStr();
+    }
   }
 }
 

@@ -44,12 +44,12 @@ class CopyFilter : public PDFPageFilter {
 class CopyProcessor : public PDFBasicProcessor {
  public:
   std::string steps;  // what was called, for tests of the order
-  bool fails = false;
+  bool fails = false, repeats = false;
 
  protected:
   void BeginDocument() override {
     PDFBasicProcessor::BeginDocument();
-    ResolveDuplicatePageStreams();
+    ResolveDuplicatePageStreams(repeats);
     steps += "begin ";
   }
   void ProcessContent() override {

@@ -162,13 +162,14 @@ BVString Repeat(const char* text, i32 count) {
 }
 
 // Other pages may draw the content as a form, as it was: then the page gets a copy.
-void PartFromForms(PDFDoc& doc, const PDFObj& page) {
+void PartFromForms(PDFDoc& doc, const PDFObj& page, std::unordered_map<u32, u32>& originals) {
   const auto isForm = [](const PDFObj& content) {
     return content.GetType() == PDFObj::kStream &&
            content.DictGet("Subtype"_pdf).IsName("Form"_pdf);
   };
-  const auto copy = [&doc](const PDFObj& form) {
+  const auto copy = [&](const PDFObj& form) {
     const PDFObj content = doc.Duplicate(form);
+    originals[content.GetObjNum()] = form.GetObjNum();
     for (const PDFAtom key : {"Subtype"_pdf, "Resources"_pdf, "Group"_pdf}) content.DictRemove(key);
     return content;
   };
@@ -273,9 +274,16 @@ void JoinPDFPageContents(PDFDoc* doc, const PDFObj& page, const PDFDamageHandler
   page.DictSet("Contents"_pdf, doc->NewStream(true, {data}, dictionary));
 }
 
-void ResolveDuplicatePageStreams(PDFDoc* doc, const BVArray<PDFObj>& pages, BVReport* report) {
+std::unordered_map<u32, u32> ResolveDuplicatePageStreams(PDFDoc* doc, const BVArray<PDFObj>& pages,
+                                                         BVReport* report) {
   if (!doc) BVRaise(BVError::ArgErr, kSource, __LINE__);
-  for (const PDFObj& page : pages) PartFromForms(*doc, page);
+  std::unordered_map<u32, u32> originals;
+  for (const PDFObj& page : pages) PartFromForms(*doc, page, originals);
+  const auto copy = [&](const PDFObj& stream) {
+    const PDFObj own = doc->CopyObject(stream, true);
+    originals[own.GetObjNum()] = stream.GetObjNum();
+    return own;
+  };
   StreamOwners owners(doc);
   for (const PDFObj& page : pages) {
     for (const PDFObj& stream : GetPDFPageStreams(page.DictGet("Contents"_pdf))) {
@@ -286,7 +294,7 @@ void ResolveDuplicatePageStreams(PDFDoc* doc, const BVArray<PDFObj>& pages, BVRe
     const PDFObj contents = page.DictGet("Contents"_pdf);
     if (contents.GetType() == PDFObj::kStream && owners.IsOfOther(contents, page)) {
       Tell(report, "Resolved duplicate page stream");
-      page.DictSet("Contents"_pdf, doc->CopyObject(contents, true));
+      page.DictSet("Contents"_pdf, copy(contents));
     }
     if (contents.GetType() != PDFObj::kArray) continue;
     PDFObj own;  // made when it is needed
@@ -294,10 +302,11 @@ void ResolveDuplicatePageStreams(PDFDoc* doc, const BVArray<PDFObj>& pages, BVRe
       const PDFObj part = contents.ArrayAt(i);
       if (part.GetType() != PDFObj::kStream || !owners.IsOfOther(part, page)) continue;
       if (own.IsNull()) own = contents.IsRef() ? contents.Resolve().Clone() : contents;
-      own.ArraySet(i, doc->CopyObject(part, true));
+      own.ArraySet(i, copy(part));
     }
     if (own.IsNull()) continue;
     Tell(report, "Resolved duplicate page stream (array)");
     page.DictSet("Contents"_pdf, own);
   }
+  return originals;
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <unordered_map>
 
 #include "pdf/object/Obj.h"
 
@@ -33,5 +34,7 @@ void EnclosePDFPageContents(PDFDoc* doc, const PDFObj& page);
 void JoinPDFPageContents(PDFDoc* doc, const PDFObj& page,
                          const PDFDamageHandler& onDamage = nullptr);
 // Gives pages copies of the streams that they share with earlier ones, since changing one page must
-// not change another. The report may be null.
-void ResolveDuplicatePageStreams(PDFDoc* doc, const BVArray<PDFObj>& pages, BVReport* report);
+// not change another. Answers the numbers of the copies, each with that of its original. The report
+// may be null.
+std::unordered_map<u32, u32> ResolveDuplicatePageStreams(PDFDoc* doc, const BVArray<PDFObj>& pages,
+                                                         BVReport* report);
