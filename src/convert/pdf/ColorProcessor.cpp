@@ -5,6 +5,7 @@
 #include "base/core/Progress.h"
 #include "base/settings/ReportWarning.h"
 #include "color/space/Colors.h"
+#include "convert/pdf/ColorSpaces.h"
 #include "convert/pdf/Combinations.h"
 #include "convert/pdf/ConvertPageFilter.h"
 #include "convert/pdf/EmbeddedProfiles.h"
@@ -217,6 +218,12 @@ void PDFColorProcessor::ProcessPages() {
 
 void PDFColorProcessor::OnRepeatedPage(i32 model, i32 page) {
   leftovers_->Repeat(model + 1, page + 1);
+}
+
+// For the paper below the page, and for the part of it that is converted.
+bool PDFColorProcessor::DependsOnPageBoxes() {
+  return !settings.ConvertBox.IsEmpty() || settings.AddDeviceBackground ||
+         !colorSpaces_->GetPaperSpace().IsNull();
 }
 
 void PDFColorProcessor::PlaceMediaWedges() {

@@ -638,7 +638,12 @@ TEST_F(PlatesOfPages, EqualPagesBecomeTheSame) {
       kinds.push_back(entries);
     }
     kinds.push_back("/StructParents " + number);
-    kinds.push_back("/Annots[<</Type/Annot/Rect[0 0 9 9]/AP<</N 10 0 R>>>>]");
+    // A look with resources, and one that borrows them.
+    for (const char* const look : {"10", "14"}) {
+      kinds.push_back("/Annots[<</Type/Annot/Rect[0 0 9 " + number + "]/AP<</N " + look +
+                      " 0 R>>>>]");
+    }
+    kinds.push_back("/MediaBox[0 0 90 9" + number + "]");
     kinds.push_back("/CropBox[0 0 50 5" + number + "]");
   }
   BVMediaWedge wedge;

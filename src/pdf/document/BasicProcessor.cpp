@@ -157,7 +157,7 @@ void PDFBasicProcessor::ProcessModel(const PDFObj& page, PDFContentsAhead& ahead
 void PDFBasicProcessor::RepeatPage(const PDFObj& page, i32 model) {
   const PDFObj& from = pages_.GetAt(model);
   const Told& told = told_[model];
-  PDFRepeatedPages::Repeat(from, page);
+  repeatedPages_.Repeat(from, page);
   if (report_) report_->Repeat(told.news);
   // Some texts end with the number of the page object.
   const BVString old = BVString::Format("page object %u", from.GetObjNum());
@@ -280,7 +280,8 @@ void PDFBasicProcessor::ResolveDuplicatePageStreams(bool repeats) {
   for (i32 i = 0; i < selected.GetCount(); ++i) {
     if (!range.Contains(i + 1, selected.GetCount())) selected[i] = PDFObj();
   }
-  repeatedPages_ = repeats ? PDFRepeatedPages(selected) : PDFRepeatedPages();
+  repeatedPages_ = repeats ? PDFRepeatedPages(selected, [this] { return DependsOnPageBoxes(); })
+                           : PDFRepeatedPages();
   for (i32 i = 0; i < pages_.GetCount(); ++i) {
     if (repeatedPages_.FindModel(i) < 0) own.Add(pages_.GetAt(i));
   }

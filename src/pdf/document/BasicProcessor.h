@@ -77,6 +77,7 @@ class PDFBasicProcessor : public PDFProcessor {
   // `contents` is the stream that takes new contents, `input` delivers all that the page draws.
   virtual void ProcessPageContent(const PDFObj& page, const PDFObj& contents, BVStream* input) {}
   virtual void OnRepeatedPage(i32 model, i32 page) {}  // both count from 0
+  virtual bool DependsOnPageBoxes() { return true; }   // what becomes of pages
   virtual void ProcessSoftMasks(const PDFObj& holder) {}
   virtual void ProcessPatterns(const PDFObj& holder, PDFAtom intent, PDFAtom blackPoint) {}
 

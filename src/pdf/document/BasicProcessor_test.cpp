@@ -240,6 +240,11 @@ TEST(PDFBasicProcessor, EqualPagesAreProcessedTwiceAtMost) {
       {{plain, plain + "/StructParents 1", plain + "/StructParents 2", other, plain},
        true,
        "begin 0 1 3 end "},
+      // With links of their own, and with a note that borrows resources.
+      {{plain, plain + "/Annots[<<>>]", plain + "/Annots[<</Rect[0 0 1 1]>>]",
+        plain + "/Annots[<</AP<</N 9 0 R>>>>]", plain},
+       true,
+       "begin 0 1 3 end "},
       {{plain, "/Contents[8 0 R]", "/Contents[8 0 R 9 0 R]", plain + "/Resources<<>>", plain},
        true,
        "begin 0 1 2 3 4 end "},

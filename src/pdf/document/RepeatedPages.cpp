@@ -5,25 +5,57 @@
 #include <string_view>
 #include <unordered_set>
 
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/PageContents.h"
+#include "pdf/document/PageTree.h"
 #include "pdf/document/Resources.h"
 #include "pdf/object/Doc.h"
 
 namespace {
 
-// What each page has for itself: nothing is drawn by them, and nobody changes them.
-bool IsOwn(PDFAtom key) {
-  return key == "Parent"_pdf || std::string_view(key.CStr()) == "StructParents";
+constexpr PDFAtom kBoxes[] = {"MediaBox"_pdf, "CropBox"_pdf, "BleedBox"_pdf,
+                              "TrimBox"_pdf,  "ArtBox"_pdf,  "Rotate"_pdf};
+
+// Whether a look, in a dictionary for each use and maybe one for each state, borrows from its page.
+bool Borrows(const PDFObj& looks, i32 levels) {
+  if (looks.GetType() != PDFObj::kDict || levels == 0) return false;
+  for (i32 i = 0; i < looks.DictSize(); ++i) {
+    const PDFObj& entry = looks.DictValueAt(i);
+    const bool borrows = entry.GetType() == PDFObj::kStream
+                             ? entry.DictGet("Resources"_pdf).IsNull()
+                             : Borrows(entry, levels - 1);
+    if (borrows) return true;
+  }
+  return false;
 }
 
-// All that the page says, and where it says no more itself.
-std::string Describe(const PDFObj& page) {
+}  // namespace
+
+// What each page has for itself: nothing is drawn by it, and nobody changes it.
+bool PDFRepeatedPages::IsOwn(PDFAtom key) const {
+  const bool isBox = std::find(std::begin(kBoxes), std::end(kBoxes), key) != std::end(kBoxes);
+  return isBox ? areBoxesOwn_
+               : key == "Parent"_pdf || key == "Annots"_pdf ||
+                     std::string_view(key.CStr()) == "StructParents";
+}
+
+// All that the page says, and where it says no more itself. Empty for one whose notes change with
+// it.
+std::string PDFRepeatedPages::Describe(const PDFObj& page) const {
+  bool borrows = false;
+  const bool areSound = TryPDFEntry([&] {
+    for (const PDFObj& note : GetPDFAnnotations(page)) {
+      borrows = borrows || Borrows(note.DictGet("AP"_pdf), 2);
+    }
+  });
+  if (borrows || !areSound) return "";
   const PDFObj entries = page.Resolve().Clone();
   for (i32 i = entries.DictSize(); i-- > 0;) {
     if (IsOwn(entries.DictKeyAt(i))) entries.DictRemove(entries.DictKeyAt(i));
   }
   std::string text = page.GetOwner()->ObjectToString(entries).CStr();
   for (const PDFAtom key : {"Resources"_pdf, "MediaBox"_pdf, "CropBox"_pdf, "Rotate"_pdf}) {
+    if (IsOwn(key)) continue;
     const PDFObj node = FindInheritingPDFNode(page, key);
     const bool isInherited = node.GetType() == PDFObj::kDict && node.AsDict() != page.AsDict();
     text += " " + std::to_string(isInherited ? node.Resolve().GetSameHash() : 0);
@@ -31,9 +63,8 @@ std::string Describe(const PDFObj& page) {
   return text;
 }
 
-}  // namespace
-
-PDFRepeatedPages::PDFRepeatedPages(const BVArray<PDFObj>& pages) {
+PDFRepeatedPages::PDFRepeatedPages(const BVArray<PDFObj>& pages,
+                                   const std::function<bool()>& dependsOnBoxes) {
   const auto getStreams = [](const PDFObj& page) {
     return page.GetType() == PDFObj::kDict ? GetPDFPageStreams(page.DictGet("Contents"_pdf))
                                            : BVArray<PDFObj>();
@@ -43,6 +74,10 @@ PDFRepeatedPages::PDFRepeatedPages(const BVArray<PDFObj>& pages) {
   for (const PDFObj& page : pages) {
     for (const PDFObj& stream : getStreams(page)) ++uses[stream.GetObjNum()];
   }
+  const bool areShared =
+      std::any_of(uses.begin(), uses.end(), [](const auto& use) { return use.second > 2; });
+  if (!areShared) return;
+  areBoxesOwn_ = !dependsOnBoxes();
   struct Known {
     i32 count = 0, model = -1;
   };
@@ -56,7 +91,9 @@ PDFRepeatedPages::PDFRepeatedPages(const BVArray<PDFObj>& pages) {
                             return stream.GetObjNum() && uses[stream.GetObjNum()] > 2;
                           });
     if (!isShared || !seen.insert(page.AsDict()).second) continue;
-    Known& equal = known[Describe(page)];
+    const std::string text = Describe(page);
+    if (text.empty()) continue;
+    Known& equal = known[text];
     if (++equal.count == 2) equal.model = i;
     if (equal.count < 3) continue;
     models_[i] = equal.model;
@@ -69,7 +106,7 @@ i32 PDFRepeatedPages::FindModel(i32 page) const {
   return model == models_.end() ? -1 : model->second;
 }
 
-void PDFRepeatedPages::Repeat(const PDFObj& model, const PDFObj& page) {
+void PDFRepeatedPages::Repeat(const PDFObj& model, const PDFObj& page) const {
   for (i32 i = page.DictSize(); i-- > 0;) {
     const PDFAtom key = page.DictKeyAt(i);
     if (!IsOwn(key) && !model.DictHas(key)) page.DictRemove(key);

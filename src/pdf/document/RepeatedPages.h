@@ -3,6 +3,8 @@
 // done for the first time may be told once; the others become what the second one did.
 #pragma once
 
+#include <functional>
+#include <string>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -11,16 +13,22 @@
 class PDFRepeatedPages {
  public:
   PDFRepeatedPages() = default;
-  explicit PDFRepeatedPages(const BVArray<PDFObj>& pages);  // null for those that stand alone
+  // Null for those that stand alone. Where boxes make no difference to what pages become, they may
+  // have others; nobody is asked about that as long as no pages share a stream.
+  PDFRepeatedPages(const BVArray<PDFObj>& pages, const std::function<bool()>& dependsOnBoxes);
 
   // The earlier page that this one repeats, or -1. Both count from 0.
   i32 FindModel(i32 page) const;
   bool IsModel(i32 page) const { return repeated_.contains(page); }
 
   // Gives a page all that its model has become.
-  static void Repeat(const PDFObj& model, const PDFObj& page);
+  void Repeat(const PDFObj& model, const PDFObj& page) const;
 
  private:
+  bool IsOwn(PDFAtom key) const;
+  std::string Describe(const PDFObj& page) const;
+
+  bool areBoxesOwn_ = false;
   std::unordered_map<i32, i32> models_;  // of the pages that repeat them
   std::unordered_set<i32> repeated_;     // the models
 };
