@@ -11,6 +11,7 @@
 #include "device/profile/FilterICCProfile.h"
 #include "device/profile/ICCProfileLink.h"
 #include "icc/profile/ProfileInks.h"
+#include "icc/profile/ProfileSettings.h"
 #include "math/trafo/ChannelOrderTrafo.h"
 #include "math/trafo/TrafoList.h"
 #include "profiler/calc/Profiler.h"
@@ -67,22 +68,26 @@ void LeaveOutUnusedInks(BVTNRProfiler& profiler, const LinkEnd& dst) {
   if (!profiler.GetOption("ChannelsActive").IsEmpty()) return;
   const bool hasBlack = BVColors::GetChannelCount(dst.GetType()) > 3;
   BVPressInks inks;
+  bool haveLightInks = true;
   // A document for the same press keeps its inks.
   if (dst.profile && !profiler.IsSameProfile("SrcProfile", "DstProfile")) {
+    constexpr char kSharing[] = "MultiColorInkSplitting";
     inks = FindPressInks(*dst.profile);
+    // Where light inks don't share the tones of the dark ones, a search would take them in spots.
+    haveLightInks = profiler.GetIntOption(kSharing) != 0 ||
+                    GetProfileSettings(*dst.profile)->GetInt(kSharing) != 0;
   } else if (hasBlack) {
-    inks = FindPressInks(dst.GetColors().GetOrNull());
+    inks = dst.FindInks();
   }
   // Where the darkest colour has no black, the press has none for text either.
   if (hasBlack && inks.black >= 0 && GetMostBlack(profiler.GetOption("InkMax"), inks.black) <= 0) {
     inks.most[inks.black] = 0;
   }
-  if (inks.GetActive() == BVPressInks::kAll) return;
   BVArray<i32> used;
   for (i32 i = 0; i < inks.most.GetDim(); ++i) {
-    if (!inks.IsOff(i)) used.Add(i);
+    if (!inks.IsOff(i) && (haveLightInks || !inks.IsLight(i))) used.Add(i);
   }
-  if (!used.IsEmpty()) {
+  if (!used.IsEmpty() && used.GetCount() < inks.most.GetDim()) {
     profiler.NoteOption("ChannelsActive", BVString::IntArrayToString(used).TrimChars());
   }
 }

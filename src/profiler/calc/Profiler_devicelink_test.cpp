@@ -124,6 +124,26 @@ TEST_F(DeviceLinks, WithoutBlackOtherInksPrintAll) {
   }
 }
 
+// A search for each color would print islands of them.
+TEST_F(DeviceLinks, HaveNoLightInksThatShareNoTones) {
+  TestPressOfInks press("CMYKcm");
+  const BVPtr<BVICCProfilePrtr> profile = BVNew<BVICCProfilePrtr>();
+  profile->GetHeader().pcs = kColorLab;
+  profile->CalcPrtrTables(&press, {.a2b0 = 4, .a2b1 = 4, .b2a0 = 5, .b2a1 = 5});
+  profiler.SetOptionProfile("DstProfile", profile.Get());
+  SetOptions({{"SrcProfile", kScreenFile.GetPath().CStr()}, {"GridA2B0", "5"}});
+  const auto getMost = [&] {
+    profiler.CalcProfile();
+    const BVMatrix printed =
+        profiler.GetResult().GetForwardTrafo(0)->ApplyMatrix(MakeGridPatches(kColorRGB, 9));
+    return std::max(printed.GetRow(4).GetMax(), printed.GetRow(5).GetMax());
+  };
+  SetOptions({{"DLType", "6"}, {"MultiColorGeneration", "0"}});
+  EXPECT_EQ(getMost(), 0);
+  SetOptions({{"MultiColorGeneration", "3"}, {"MultiColorInkSplitting", "1"}});
+  EXPECT_GT(getMost(), 50);
+}
+
 using LinksOfFiles = TestFolder;
 
 TEST_F(LinksOfFiles, PrintNoInkThatTheProfileNeverPrints) {
