@@ -5,6 +5,7 @@
 #include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/ChannelTrafos.h"
 #include "color/space/Colors.h"
+#include "color/space/ProcessInkNames.h"
 #include "color/table/LinkGenericTrafo.h"
 #include "color/table/LinkTrafos.h"
 #include "color/table/TrafoProperties.h"
@@ -109,7 +110,9 @@ void EnterInkProfile(BVTrafoList& list, BVProfileChain& chain) {
   if (chain.steps.IsEmpty() || chain.srcType != kColorCMYK) return;
   const BVICCProfile& first = *chain.steps.GetAt(0).profile;
   if (!BVColors::IsNColorType(first.GetColorSpace())) return;
-  const BVInkColorSpace inks = GetProfileInkNames(first, false), cmyk = BVInkColorSpace::MakeCMYK();
+  const BVInkColorSpace cmyk = BVInkColorSpace::MakeCMYK();
+  BVInkColorSpace inks = GetProfileInkNames(first, false);
+  TranslateProcessInks(inks);
   if (!inks.Contains(cmyk)) return;
   list.Append(BVNew<BVChangeInkColorSpaceTrafo>(cmyk, inks));
   chain.srcType = first.GetColorSpace();

@@ -14,7 +14,10 @@
 #include "color/curve/VectorLinearization.h"
 #include "color/space/Colors.h"
 #include "color/table/LinkGenericTrafo.h"
+#include "device/model/Press_test.h"
 #include "device/profile/ICCProfileLink.h"
+#include "device/profile/ICCProfilePrtr.h"
+#include "icc/tag/ICCColorTags.h"
 #include "icc/trafo/ConcatProfiles.h"
 #include "link/Profiles_test.h"
 #include "match/BelowLimitTrafo.h"
@@ -88,6 +91,26 @@ TEST_F(TrafoMgr, AnInkLimitLeavesColorsBelowItAlone) {
   const BVVector below(2, FourCC("2CLR"), 100, 49.7), above(2, FourCC("2CLR"), 100, 100);
   EXPECT_EQ(trafo->Apply(below), below);
   EXPECT_LT(MaxDistance(trafo->Apply(above), above * 0.75), 0.01);
+}
+
+TEST_F(TrafoMgr, CMYKEntersAPressAsTheInksOfThoseNames) {
+  TestPressOfInks inks("KCMYO");
+  const BVPtr<BVICCProfilePrtr> press = BVNew<BVICCProfilePrtr>();
+  press->GetHeader().pcs = kColorLab;
+  press->CalcPrtrTables(&inks, {.a2b0 = 3, .a2b1 = 3, .b2a0 = 5, .b2a1 = 5});
+  const BVPtr<BVColorantTableTag> names = BVNew<BVColorantTableTag>(FourCC("clrt"));
+  names->SetCount(5);
+  i32 ink = 0;
+  for (const char* name : {"SCHWARZ", "Cyan", "Magenta", "Gelb", "Orange"}) {
+    names->SetName(ink++, name);
+  }
+  press->AddTag(names);
+  BVTrafoRequest request;
+  request.chain.steps = {{press, 1}, {press, 1}};
+  request.chain.srcType = kColorCMYK;
+  const BVVector printed =
+      manager_->GetTrafo(request)->Apply(BVVector(4, kColorCMYK, 10, 20, 30, 40));
+  EXPECT_LT(MaxDistance(printed, BVVector::Of(40, 10, 20, 30, 0)), 0.1);
 }
 
 // They may do more than limit ink, so all colours take them.

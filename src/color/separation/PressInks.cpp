@@ -49,13 +49,7 @@ BVArray<i32> FindNamedInks(const BVMatrix& lab, const BVInkColorSpace& names) {
   i32 chosen = 0;
   while (chosen < count && !isChosen(chosen)) ++chosen;
   if (chosen == count) return found;
-  for (i32 ink = 0; ink < kUsualInks; ++ink) {
-    i32 matches = 0;
-    for (i32 i = 0; i < count; ++i) {
-      if (!IsProcessInkName(names.GetChannelName(i), ink)) continue;
-      found[ink] = ++matches == 1 ? i : -1;
-    }
-  }
+  for (i32 ink = 0; ink < kUsualInks; ++ink) found[ink] = FindProcessInk(names, ink);
   return found;
 }
 

@@ -28,6 +28,23 @@ bool IsProcessInkName(const BVString& name, i32 ink) {
   });
 }
 
+i32 FindProcessInk(const BVInkColorSpace& inks, i32 ink) {
+  i32 found = -1;
+  for (i32 i = 0; i < inks.GetChannelCount(); ++i) {
+    if (!IsProcessInkName(inks.GetChannelName(i), ink)) continue;
+    if (found >= 0) return -1;
+    found = i;
+  }
+  return found;
+}
+
+void TranslateProcessInks(BVInkColorSpace& inks) {
+  for (i32 ink = 0; ink < kInks; ++ink) {
+    const i32 found = FindProcessInk(inks, ink);
+    if (found >= 0) inks.SetChannelName(found, BVColors::kProcessInks[ink]);
+  }
+}
+
 void NameProcessInks(BVInkColorSpace& inks) {
   i32 count = 0;
   while (count < std::min(inks.GetChannelCount(), kInks) &&

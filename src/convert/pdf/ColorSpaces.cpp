@@ -9,6 +9,7 @@
 #include "color/space/ChangeInkColorSpaceTrafo.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "color/space/ProcessInkNames.h"
 #include "convert/pdf/EmbeddedProfiles.h"
 #include "convert/pdf/ImageFilter.h"
 #include "convert/pdf/SpotColors.h"
@@ -336,7 +337,8 @@ void PDFColorSpaces::Request::HideUnusedInks(u32 type) {
 void PDFColorSpaces::Request::PreservePureBlack() {
   i32 black = -1;
   if (BVColors::IsNColorType(result_.trafo->GetDstType(result_.trafo->GetSrcType()))) {
-    black = GetPDFInkColorSpace(result_.space).FindChannel("Black");
+    constexpr i32 kBlack = 3;
+    black = FindProcessInk(GetPDFInkColorSpace(result_.space), kBlack);
     if (black < 0) processor_.Warn("PureBlackNotPreserved");
   }
   // The gray of a profile has tones of its own, which its number alone does not tell.

@@ -241,11 +241,14 @@ TEST_F(Overprint, BlackTextIsBlackInkOnAPressWithMore) {
   five_.orange = 50;
   const std::string content =
       "0 0 0 rg 1 1 1 1 re f 0.4 0.4 0.4 rg 2 2 2 2 re f 1 0 0 rg 3 3 3 3 re f";
-  Convert(content, "", {}, {{"PreservePureBlack", "1"}, {"KeepUnusedChannels", "1"}});
-  EXPECT_EQ(GetContent(),
-            "/cs0 cs 0 0 0 1 0 scn 1 1 1 1 re f /cs0 cs 0 0 0 0.6 0 scn 2 2 2 2 re f "
-            "/cs0 cs 0 1 1 0 0.5 scn 3 3 3 3 re f ");
-  EXPECT_EQ(GetList("Warning"), "");
+  for (const char* black : {"Black", "NERO"}) {
+    five_.press = BVProfileSpec(MakePress(black));
+    Convert(content, "", {}, {{"PreservePureBlack", "1"}, {"KeepUnusedChannels", "1"}});
+    EXPECT_EQ(GetContent(),
+              "/cs0 cs 0 0 0 1 0 scn 1 1 1 1 re f /cs0 cs 0 0 0 0.6 0 scn 2 2 2 2 re f "
+              "/cs0 cs 0 1 1 0 0.5 scn 3 3 3 3 re f ");
+    EXPECT_EQ(GetList("Warning"), "");
+  }
   // Another name may be another ink.
   five_.press = BVProfileSpec(MakePress("Dark Blue"));
   Convert(content, "", {}, {{"PreservePureBlack", "1"}, {"KeepUnusedChannels", "1"}});
