@@ -75,6 +75,7 @@ void AddExtraChannels(const BVFileSpec& file, BVArray<Item>& items) {
 // Of a library that is installed, else of a file.
 BVArray<Item> ListSpotColors(const BVString& name) {
   BVArray<Item> items;
+  BVSpotColorsMgr::Get()->Update();
   if (const BVPtr<BVSpotColorsLib> library = BVSpotColorsMgr::Get()->FindLibrary(name)) {
     AddColors(*library, items);
     return items;
@@ -90,7 +91,8 @@ BVArray<Item> ListSpotColors(const BVString& name) {
 
 BVArray<Item> ListLibraries() {
   BVArray<Item> items;
-  const BVSpotColorsMgr& manager = *BVSpotColorsMgr::Get();
+  BVSpotColorsMgr& manager = *BVSpotColorsMgr::Get();
+  manager.Update();
   for (i32 i = 0; i < manager.GetLibraryCount(); ++i) items.Add({manager.GetLibraryName(i), ""});
   return items;
 }

@@ -262,6 +262,26 @@ TEST_F(SpotColors, LibrariesOfSeveralProcessesStay) {
   EXPECT_FALSE(later.HasSpotColor("Red", "One"));
 }
 
+TEST_F(SpotColors, AServerSeesWhatOthersImport) {
+  const BVFileSpec index((folder + "SpotColors/Index.txt").c_str());
+  BVSpotColorsMgr server, other;
+  server.LoadIndex(index);
+  server.AddLibrary(NewLibrary("House", "Red", Lab(48, 68, 48)));
+  other.LoadIndex(index);
+  for (const double lightness : {50., 52.}) {
+    other.AddLibrary(NewLibrary("House", "Red", Lab(lightness, 60, 40)));
+    server.Update();
+    EXPECT_EQ(server.GetSpotColor("Red", "House")->GetColor(), Lab(lightness, 60, 40));
+  }
+  other.AddLibrary(NewLibrary("Guild", "Blue", Lab(30, 10, -60)));
+  server.Update();
+  EXPECT_TRUE(server.HasSpotColor("Blue", "Guild"));
+  // A share that does not answer for a while takes nothing away.
+  std::filesystem::rename(folder + "SpotColors", folder + "away");
+  server.Update();
+  EXPECT_TRUE(server.HasSpotColor("Blue", "Guild"));
+}
+
 TEST_F(SpotColors, ADamagedFileCostsNoOther) {
   const std::string path = folder + "SpotColors/", house = path + "House.spot.txt";
   const BVFileSpec index((path + "Index.txt").c_str());

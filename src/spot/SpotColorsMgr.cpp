@@ -6,6 +6,7 @@
 #include "base/core/Error.h"
 #include "base/io/IterateDir.h"
 #include "base/platform/Locks.h"
+#include "base/platform/Platform.h"
 #include "base/platform/System.h"
 
 namespace {
@@ -35,6 +36,12 @@ bool ReadOrLog(const BVFileSpec& file, BVDataBase& store) {
   }
 }
 
+// 0 when there is none.
+u64 GetState(const BVFileSpec& file) {
+  platform::FileStatus status;
+  return platform::GetStatus(file.GetSystemPath().CStr(), &status) == 0 ? status.state : 0;
+}
+
 }  // namespace
 
 BVSpotColorsMgr* BVSpotColorsMgr::Get() {
@@ -50,6 +57,17 @@ void BVSpotColorsMgr::LoadIndex(const BVFileSpec& index) {
   FindFiles();
 }
 
+void BVSpotColorsMgr::Update() {
+  const BVLock lock(mutex_);
+  if (index_.HasName() && HasOtherIndex()) FindFiles();
+}
+
+// Whoever writes a library writes the index next. One that cannot be looked at now is the same.
+bool BVSpotColorsMgr::HasOtherIndex() const {
+  const u64 state = GetState(index_);
+  return state && state != indexState_;
+}
+
 void BVSpotColorsMgr::AddFile(const BVFileSpec& file, const BVString& name,
                               const BVDataBase* header) {
   if (FindLibraryIndex(name) >= 0) return;
@@ -63,7 +81,13 @@ void BVSpotColorsMgr::AddFile(const BVFileSpec& file, const BVString& name,
 // it is damaged or another process wrote it, is found in the folder.
 void BVSpotColorsMgr::FindFiles() {
   BVDataBase store;
-  if (!ReadOrLog(index_, store)) store.Clear();
+  const bool isOther = HasOtherIndex();
+  if (isOther) indexState_ = GetState(index_);
+  if (!ReadOrLog(index_, store)) {
+    store.Clear();
+  } else if (isOther && store.GetCount()) {
+    libraries_.RemoveAll();  // each may be another one now
+  }
   for (i32 i = 0; i < store.GetCount(); ++i) {
     const BVDataBase* const record = store.GetSubDataBaseAt(i);
     if (!record) continue;
@@ -93,7 +117,7 @@ bool BVSpotColorsMgr::HasFile(const BVString& name) const {
   return false;
 }
 
-void BVSpotColorsMgr::SaveIndex() const {
+void BVSpotColorsMgr::SaveIndex() {
   BVDataBase store;
   for (i32 i = 0; i < libraries_.GetCount(); ++i) {
     BVSpotColorsLib& library = *libraries_.GetAt(i);
@@ -104,6 +128,7 @@ void BVSpotColorsMgr::SaveIndex() const {
     record.GetSubDataBase("Header", true)->Merge(&library.GetHeader());
   }
   store.Save(index_);
+  indexState_ = GetState(index_);
 }
 
 i32 BVSpotColorsMgr::GetLibraryCount() const {

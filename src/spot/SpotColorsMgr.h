@@ -18,6 +18,8 @@ class BVSpotColorsMgr : public BVObject {
   // Finds which libraries there are; an unnamed file is the index in the user's data folder. One
   // that is missing or damaged costs the order alone.
   void LoadIndex(const BVFileSpec& index = BVFileSpec());
+  // Finds what other processes have imported since. Without that it is a look at one file.
+  void Update();
 
   i32 GetLibraryCount() const;
   BVPtr<BVSpotColorsLib> GetLibrary(i32 index) const;
@@ -50,9 +52,11 @@ class BVSpotColorsMgr : public BVObject {
   bool HasFile(const BVString& name) const BV_NEEDS(mutex_);
   void SaveLibrary(BVSpotColorsLib& library, const BVFileSpec& replaced) BV_NEEDS(mutex_);
   void StoreLibrary(const BVPtr<BVSpotColorsLib>& library) BV_NEEDS(mutex_);
-  void SaveIndex() const BV_NEEDS(mutex_);
+  void SaveIndex() BV_NEEDS(mutex_);
+  bool HasOtherIndex() const BV_NEEDS(mutex_);
 
   mutable BVRecursiveMutex mutex_;
   BVArray<BVPtr<BVSpotColorsLib>> libraries_ BV_GUARDED_BY(mutex_);
   BVFileSpec index_ BV_GUARDED_BY(mutex_);  // unnamed for a list that has no files
+  u64 indexState_ BV_GUARDED_BY(mutex_) = 0;
 };

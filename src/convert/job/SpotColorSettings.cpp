@@ -90,6 +90,7 @@ void CompletePrintingOrder(BVSpotColorRulesLib& rules) {
 }  // namespace
 
 void ApplySpotColorSettings(ConversionSettings& settings, BVICCColorMatcher& matcher, bool isPDF) {
+  BVSpotColorsMgr::Get()->Update();
   const i32 choice = settings.SpotColorMode;
   const BVConfiguration configuration(settings.texts);
   const BVPtr<BVSpotColorRulesLib> library = BVNew<BVSpotColorRulesLib>();
