@@ -876,8 +876,10 @@ BVPtr<BVTrafoList> NewDeviceLinkFromFiles(const BVFileSpec& src, const BVFileSpe
 
   const BVPtr<BVChannelOrderTrafo> srcOrder =
                                        NewInkOrder(FindPressInks(params.srcTrafo.GetOrNull())),
-                                   dstOrder =
-                                       NewInkOrder(FindPressInks(params.dstTrafo.GetOrNull()));
+                                   dstOrder = NewInkOrder(
+                                       params.dstInks.type
+                                           ? params.dstInks
+                                           : FindPressInks(params.dstTrafo.GetOrNull()));
   if (srcOrder) {
     params.srcTrafo = PutInFront(srcOrder, params.srcTrafo);
     params.srcDeviceBlack = srcOrder->NewInverse()->Apply(params.srcDeviceBlack);

@@ -96,6 +96,7 @@ void BVDeviceLinkParams::SetDstProfile(const BVICCProfile* profile, const BVPtr<
   SetDstTrafo(profile->GetForwardTrafo(GetModelIntent()));
   SetDstInvTrafo(profile->GetInverseTrafo(GetModelIntent()));
   dstInks = FindPressInks(*profile);
+  if (linkType != kLinkByProfile) LeaveOutLightInks(dstInks, *profile);
   if (NeedsBlackPoint()) dstBlackPCS = profile->CalcBPCRoundTrip(kIntentRelative, true);
   double mostInk = 0;
   const BVVector black = profile->CalcDeviceBlack(kIntentPerceptual, &mostInk);

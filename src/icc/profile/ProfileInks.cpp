@@ -145,6 +145,13 @@ BVPressInks FindPressInks(const BVICCProfile& profile) {
   return inks;
 }
 
+void LeaveOutLightInks(BVPressInks& inks, const BVICCProfile& profile) {
+  if (GetProfileSettings(profile)->GetInt("MultiColorInkSplitting") != 0) return;
+  for (i32 i = 0; i < inks.most.GetDim(); ++i) {
+    if (inks.IsLight(i)) inks.most[i] = 0;
+  }
+}
+
 void SetProfileInkName(BVICCProfile& profile, i32 channel, const BVString& name, bool outputSide) {
   BVColorantTableTag* table = FindTable(profile, outputSide);
   if (!Has(table, channel)) return;

@@ -24,6 +24,9 @@ BVVector GetProfileInkColor(const BVICCProfileBasic& profile, i32 channel, bool 
 // The inks of the press that a profile is for. What its tables never print is off. Those that a
 // device link begins with are told by its table alone.
 BVPressInks FindPressInks(const BVICCProfile& profile);
+// Turns light inks off, unless the profile has them share the tones of the dark ones: a search for
+// each colour would take them in spots.
+void LeaveOutLightInks(BVPressInks& inks, const BVICCProfile& profile);
 
 // These change an entry of the table, and nothing where there is none. Colours may be of any
 // colorimetric type.

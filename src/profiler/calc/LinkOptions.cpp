@@ -11,7 +11,6 @@
 #include "device/profile/FilterICCProfile.h"
 #include "device/profile/ICCProfileLink.h"
 #include "icc/profile/ProfileInks.h"
-#include "icc/profile/ProfileSettings.h"
 #include "math/trafo/ChannelOrderTrafo.h"
 #include "math/trafo/TrafoList.h"
 #include "profiler/calc/Profiler.h"
@@ -68,14 +67,10 @@ void LeaveOutUnusedInks(BVTNRProfiler& profiler, const LinkEnd& dst) {
   if (!profiler.GetOption("ChannelsActive").IsEmpty()) return;
   const bool hasBlack = BVColors::GetChannelCount(dst.GetType()) > 3;
   BVPressInks inks;
-  bool haveLightInks = true;
   // A document for the same press keeps its inks.
   if (dst.profile && !profiler.IsSameProfile("SrcProfile", "DstProfile")) {
-    constexpr char kSharing[] = "MultiColorInkSplitting";
     inks = FindPressInks(*dst.profile);
-    // Where light inks don't share the tones of the dark ones, a search would take them in spots.
-    haveLightInks = profiler.GetIntOption(kSharing) != 0 ||
-                    GetProfileSettings(*dst.profile)->GetInt(kSharing) != 0;
+    if (profiler.GetIntOption("MultiColorInkSplitting") == 0) LeaveOutLightInks(inks, *dst.profile);
   } else if (hasBlack) {
     inks = dst.FindInks();
   }
@@ -83,11 +78,12 @@ void LeaveOutUnusedInks(BVTNRProfiler& profiler, const LinkEnd& dst) {
   if (hasBlack && inks.black >= 0 && GetMostBlack(profiler.GetOption("InkMax"), inks.black) <= 0) {
     inks.most[inks.black] = 0;
   }
+  if (inks.GetActive() == BVPressInks::kAll) return;
   BVArray<i32> used;
   for (i32 i = 0; i < inks.most.GetDim(); ++i) {
-    if (!inks.IsOff(i) && (haveLightInks || !inks.IsLight(i))) used.Add(i);
+    if (!inks.IsOff(i)) used.Add(i);
   }
-  if (!used.IsEmpty() && used.GetCount() < inks.most.GetDim()) {
+  if (!used.IsEmpty()) {
     profiler.NoteOption("ChannelsActive", BVString::IntArrayToString(used).TrimChars());
   }
 }

@@ -142,6 +142,11 @@ TEST_F(DeviceLinks, HaveNoLightInksThatShareNoTones) {
   EXPECT_EQ(getMost(), 0);
   SetOptions({{"MultiColorGeneration", "3"}, {"MultiColorInkSplitting", "1"}});
   EXPECT_GT(getMost(), 50);
+
+  BVDeviceLinkParams params;
+  params.linkType = kLinkMaxBlack;
+  params.SetDstProfile(profile.Get());
+  EXPECT_EQ(params.dstInks.GetActive(), 0xFFCFu);
 }
 
 using LinksOfFiles = TestFolder;
