@@ -142,7 +142,9 @@ BVPtr<BVColorServer> GetColorServer() {
   ServerPlace& place = GetServerPlace();
   const BVLock lock(place.mutex);
   const BVPtr<BVColorServer> server = place.server;
-  if (!server) BVRaise(BVError::InitializationError, kSource, __LINE__);
+  if (!server) {
+    BVRaise(BVError::InitializationError, kSource, __LINE__, "BVInitFileConversion was not called");
+  }
   return server;
 }
 
@@ -150,7 +152,9 @@ void BVFileConversion::LoadConfiguration(const BVString& name) {
   const BVMutexLock lock = server_->Lock();
   const BVConfiguration& configurations = server_->GetConfigurations();
   const i32 found = configurations.FindPresetByValue(key::Name, name, false);
-  if (found < 0) BVRaise(BVError::NotFound, kSource, __LINE__, name.CStr());
+  if (found < 0) {
+    BVRaise(BVError::NotFound, kSource, __LINE__, ("There is no configuration " + name).CStr());
+  }
   configurations.GetPresetData(found, configuration_);
   key_ = configurations.GetPresetName(found);
 }

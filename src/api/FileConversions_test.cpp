@@ -117,6 +117,11 @@ TEST_F(FileConversions, ConfigurationsOutliveTheProcess) {
   EXPECT_EQ(SetUp("New", {"Type", "0", "DocumentColorSpaceProfile", "none.icc"}), 7);
   EXPECT_EQ(SetUp("PRESS", {"Type", "0", "DocumentColorSpaceProfile", "none.icc"}), 7);
   EXPECT_EQ(List("Configurations"), "PRESS;");
+  // Whoever overlooks "Mode" is told which choice counts.
+  EXPECT_EQ(SetUp("New", {"Type", "2", "DstProfile", "sRGB Profile.icc"}), 7);
+  char text[500] = "";
+  EXPECT_EQ(BVTintoraGetInfo("LastErrorString", text, sizeof text), 0);
+  EXPECT_NE(std::string(text).find("no DLProfile"), std::string::npos) << text;
 
   BVFileConversionRef conversion = BVNewFileConversionRef();
   EXPECT_EQ(BVFileConversionLoadConfig(conversion, "Press"), 9);

@@ -91,8 +91,8 @@ Profile Setup::FindProfile(const char* choice) const {
   const bool isPlace =
       BVFileSpec::IsAbsolutePath(file.GetPath()) || profiles.FindByFileSpec(file) >= 0;
   if (!isPlace || !BVSystem::FileExists(file)) {
-    BVRaise(BVError::IndexError, "AutoSetup", __LINE__,
-            ("Profile not found: " + wanted.GetName()).CStr());
+    const BVString name = wanted.HasName() ? wanted.GetName() : BVString("no ") + choice;
+    BVRaise(BVError::IndexError, "AutoSetup", __LINE__, ("Profile not found: " + name).CStr());
   }
   return ReadProfile(file);
 }
