@@ -1,6 +1,7 @@
 #include "convert/pdf/PagePaint.h"
 
 #include "color/space/ColorTypes.h"
+#include "color/space/ProcessInkNames.h"
 #include "pdf/content/PaintScan.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
@@ -18,6 +19,7 @@ bool IsInks(const PDFObj& space) {
 // Nothing but a dark black.
 bool IsBlack(const PDFObj& space, const BVArray<PDFObj>& values) {
   constexpr double kDark = 0.9;
+  constexpr i32 kBlack = 3;
   const BVArray<BVString> names = HasPDFNamedInks(space)
                                       ? GetPDFInkNames(space)
                                       : BVInkColorSpace::MakeCMYK().GetChannelNames();
@@ -25,7 +27,7 @@ bool IsBlack(const PDFObj& space, const BVArray<PDFObj>& values) {
   bool isDark = false;
   for (i32 i = 0; i < names.GetCount(); ++i) {
     const double value = values.GetAt(i).GetReal();
-    if (names.GetAt(i) == "Black") {
+    if (IsProcessInkName(names.GetAt(i), kBlack)) {
       isDark = value >= kDark;
     } else if (value > 0) {
       return false;

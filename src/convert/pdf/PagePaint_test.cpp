@@ -22,6 +22,7 @@ TEST(PagePaint, TellsWhatOverprints) {
       {"1 0 0 rg 0 0 9 9 re f /Over gs 0 1 0 0 k 0 0 9 9 re f", true},
       {"1 0 0 rg 0 0 9 9 re f /Over gs 0 0 0 1 k 0 0 9 9 re f", false},
       {"1 0 0 rg 0 0 9 9 re f /Over gs 0 0 0 .2 k 0 0 9 9 re f", true},
+      {"1 0 0 rg 0 0 9 9 re f /Over gs /Nero cs 1 scn 0 0 9 9 re f", false},
       {"1 0 0 rg 0 0 9 9 re f /Over gs /Varnish cs 1 scn 0 0 9 9 re f", true, "Varnish"},
       {"1 0 0 rg 0 0 9 9 re f /Over gs /Varnish CS 1 SCN 0 0 9 9 re S", true},
       {"1 0 0 rg 0 0 9 9 re f /Over gs /Form Do", true},
@@ -45,7 +46,7 @@ TEST(PagePaint, TellsWhatOverprints) {
              makeGradient("DeviceRGB", "1 0 0") + "/Inks " + makeGradient("DeviceCMYK", "1 0 0 0") +
              ">>/XObject<</Form 5 0 R/Plain 6 0 R>>"
              "/ExtGState<</Over<</OP true/OPM 1>>>>/ColorSpace<</Varnish[/Separation/Varnish" +
-             tint + "]>>>>>>",
+             tint + "]/Nero[/Separation/NERO" + tint + "]>>>>>>",
          MakeStreamObject("", c.content),
          MakeStreamObject("/Type/XObject/Subtype/Form/BBox[0 0 9 9]", "0 1 0 0 k 0 0 9 9 re f"),
          MakeStreamObject("/Type/XObject/Subtype/Form/BBox[0 0 9 9]", "0 0 9 9 re f")})));
