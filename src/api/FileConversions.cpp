@@ -150,7 +150,8 @@ BVPtr<BVColorServer> GetColorServer() {
 
 void BVFileConversion::LoadConfiguration(const BVString& name) {
   const BVMutexLock lock = server_->Lock();
-  const BVConfiguration& configurations = server_->GetConfigurations();
+  BVConfiguration& configurations = server_->GetConfigurations();
+  configurations.TakeOver();
   const i32 found = configurations.FindPresetByValue(key::Name, name, false);
   if (found < 0) {
     BVRaise(BVError::NotFound, kSource, __LINE__, ("There is no configuration " + name).CStr());

@@ -101,7 +101,8 @@ BVArray<Item> ListConfigurations() {
   BVArray<Item> items;
   const BVPtr<BVColorServer> server = GetColorServer();
   const BVMutexLock lock = server->Lock();
-  const BVConfiguration& configurations = server->GetConfigurations();
+  BVConfiguration& configurations = server->GetConfigurations();
+  configurations.TakeOver();
   for (i32 i = 0; i < configurations.GetPresetCount(); ++i) {
     items.Add({configurations.GetPresetString(i, "Name"), ""});
   }

@@ -36,6 +36,11 @@ u64 GetState(const BVFileSpec& file) {
   return platform::GetStatus(GetPlace(file), &status) == 0 ? status.state : 0;
 }
 
+// Of those who read or write it. One file may have several paths.
+BVString GetLockName(const BVFileSpec& file) {
+  return ("PRESETS_" + GetPlace(file)).c_str();
+}
+
 // The file that was read last, while anybody shares it.
 struct SharedFile {
   BVMutex mutex;
@@ -162,6 +167,7 @@ void BVPresetCategory::Load() {
   } else if (defaultFile_.HasName() && BVSystem::FileExists(defaultFile_)) {
     TryToLoad(builtIn, defaultFile_);
   }
+  seenState_ = presetFile_.HasName() ? GetState(presetFile_) : 0;
   if (presetFile_.HasName() && MayExist(presetFile_) && TryToLoad(saved, presetFile_)) {
     fileDate_ = BVSystem::GetFileDate(presetFile_);
   }
@@ -233,6 +239,29 @@ void BVPresetCategory::TakeOverFrom(const BVDataBase* inFile) {
   }
 }
 
+void BVPresetCategory::TakeOver() {
+  if (!isLoaded_ || !presetFile_.HasName()) return;
+  u64 state = GetState(presetFile_);
+  if (!state || state == seenState_) return;
+  const BVSemaphoreLock programs(GetLockName(presetFile_), 1, kLongestWait, false);
+  state = GetState(presetFile_);
+  BVDataBase file;
+  if (!TryToLoad(file, presetFile_)) return;
+  seenState_ = state;
+  const BVDataBase* const inFile = file.FindSubDataBase(name_);
+  TakeOverFrom(inFile);
+  const BVDataBase& presets = GetPresets();
+  for (i32 i = 0; inFile && i < inFile->GetCount(); ++i) {
+    const BVString name = inFile->GetKeyAt(i);
+    const u64 number = GetNumberOf(inFile->GetSubDataBaseAt(i));
+    Seen& seen = seen_[name];
+    if (seen.inFile == number) continue;
+    const i32 index = presets.FindKey(name);
+    const bool isTaken = index >= 0 && GetNumberOf(presets.GetSubDataBaseAt(index)) == number;
+    seen = {isTaken ? number : seen.here, number};
+  }
+}
+
 void BVPresetCategory::SaveToPresetFile(u32 prune) {
   if (!presetFile_.HasName() && defaultFile_.HasName()) {
     presetFile_ = BVFileSpec(defaultFile_.GetName(), BVFileSpec::kDataFolder);
@@ -241,9 +270,7 @@ void BVPresetCategory::SaveToPresetFile(u32 prune) {
 
   static std::mutex* mutex = new std::mutex;  // outlives every category
   const std::lock_guard lock(*mutex);
-  // One file may have several paths.
-  const BVSemaphoreLock programs(("PRESETS_" + GetPlace(presetFile_)).c_str(), 1, kLongestWait,
-                                 false);
+  const BVSemaphoreLock programs(GetLockName(presetFile_), 1, kLongestWait, false);
   const u64 state = GetState(presetFile_);
   if (!state || state != fileState_) {
     BVDataBase file;
@@ -268,7 +295,7 @@ void BVPresetCategory::SaveToPresetFile(u32 prune) {
   Write(lines, isAlone ? state : 0);
   lines_ = lines;
   seen_.swap(seen);
-  fileState_ = GetState(presetFile_);
+  fileState_ = seenState_ = GetState(presetFile_);
   fileDate_ = BVSystem::GetFileDate(presetFile_);
 }
 

@@ -45,6 +45,9 @@ class BVPresetCategory : public BVPreset {
   // whether that worked: a file that does not read whole stays untouched, since saving would lose
   // what was not read.
   bool Save(u32 prune);
+  // Takes over what other programs have saved since, but for presets that were changed here.
+  // Without that it is a look at the file.
+  void TakeOver();
   // Why the last save failed; empty when it worked.
   const BVString& GetProblem() const { return problem_; }
   // The presets count as unchanged from here on.
@@ -97,6 +100,7 @@ class BVPresetCategory : public BVPreset {
   bool isLoaded_ = false;
   BVPtr<BVDataBase> defaultData_;
   std::map<BVString, Seen> seen_;
+  u64 seenState_ = 0;  // of the file
   // The file as it was in that state: the lines of this category's presets, and all the others.
   // State 0 is unknown.
   u64 fileState_ = 0;

@@ -203,6 +203,42 @@ TEST_F(Presets, SavesOfOtherProgramsAreKept) {
   EXPECT_EQ(list(), "Old=of one;Both=of two;New=of two;Last=of one;");
 }
 
+TEST_F(Presets, SavesOfOtherProgramsAreSeen) {
+  const BVFileSpec file =
+      Spec(Put("Presets.txt",
+               "Links =\n{\n  Mine =\n  {\n    A = 1\n  }\n  Theirs =\n  {\n    A = 1\n  }\n}\n"));
+  BVPresetCategory server, other;
+  for (BVPresetCategory* links : {&server, &other}) {
+    links->SetName("Links");
+    links->SetPresetFileSpec(file);
+    links->Load();
+  }
+  const auto list = [](BVPresetCategory& links) {
+    std::string text;
+    for (i32 i = 0; i < links.GetPresetCount(); ++i) {
+      text += (links.GetPresetName(i) + "=" + links.GetPresetString(i, "A") + ";").CStr();
+    }
+    return text;
+  };
+  const auto set = [](BVPresetCategory& links, const char* name, const char* value) {
+    links.SelectPreset(name);
+    links.SetString("A", value);
+  };
+  set(server, "Mine", "not saved");
+  for (const char* value : {"2", "3"}) {
+    set(other, "Mine", value);
+    set(other, "Theirs", value);
+    set(other, "New", value);
+    EXPECT_TRUE(other.Save(BVPresetCategory::kPruneNothing));
+    server.TakeOver();
+    const std::string now = value;
+    EXPECT_EQ(list(server), "Mine=not saved;Theirs=" + now + ";New=" + now + ";");
+  }
+  EXPECT_TRUE(server.Save(BVPresetCategory::kPruneNothing));
+  other.TakeOver();
+  EXPECT_EQ(list(other), "Mine=not saved;Theirs=3;New=3;");
+}
+
 // Most of the text is that of the save before.
 TEST_F(Presets, ManySavesWriteWhatOneWouldWrite) {
   const BVFileSpec file = Spec(
