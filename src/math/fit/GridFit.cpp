@@ -20,7 +20,7 @@ constexpr i32 kNeighbors = 14;       // a grid point and half of the 26 around i
 // wishes: corrections are small, and change evenly from one grid point to the next.
 class GridEquations {
  public:
-  GridEquations(i32 gridSize, const BVMatrix& places, const BVArray<i32>& fixed);
+  GridEquations(i32 gridSize, const BVMatrix& places, const BVArray<i32>& fixed, GridRange range);
 
   // Corrects the grid's values, so that they lead to what is wanted at the places.
   void Correct(double* values, const double* wanted) const;
@@ -47,6 +47,7 @@ class GridEquations {
 
   const i64 size_, count_;
   const BVArray<i32> fixed_;
+  const GridRange range_;
   i64 corners_[kCorners], neighbors_[kNeighbors];  // how far they are from the first point
   std::vector<Cell> cells_;                        // for each place one of each scheme
   std::vector<Run> runs_;
@@ -60,8 +61,9 @@ i32 GetNeighbor(i32 corner, i32 other) {
   return 9 * getWay(2) + 3 * getWay(1) + getWay(0);
 }
 
-GridEquations::GridEquations(i32 gridSize, const BVMatrix& places, const BVArray<i32>& fixed)
-    : size_(gridSize), count_(size_ * size_ * size_), fixed_(fixed) {
+GridEquations::GridEquations(i32 gridSize, const BVMatrix& places, const BVArray<i32>& fixed,
+                             GridRange range)
+    : size_(gridSize), count_(size_ * size_ * size_), fixed_(fixed), range_(range) {
   const i64 steps[] = {size_ * size_, size_, 1};
   for (i32 i = 0; i < kCorners; ++i) {
     corners_[i] = (i >> 2 & 1) * steps[0] + (i >> 1 & 1) * steps[1] + (i & 1);
@@ -127,10 +129,12 @@ std::vector<double> GridEquations::SpreadMissing(const double* values, const dou
   std::vector<double> result(static_cast<std::size_t>(count_));
   for (std::size_t i = 0; i < cells_.size(); ++i) {
     const Cell& cell = cells_[i];
-    double missing = wanted[i / kSchemes];
+    const double aim = wanted[i / kSchemes];
+    double missing = aim;
     for (i32 k = 0; k < kCorners; ++k) {
       missing -= cell.weights[k] * values[cell.first + corners_[k]];
     }
+    if ((aim <= range_.low && missing > 0) || (aim >= range_.high && missing < 0)) continue;
     double* const first = result.data() + cell.first;
     for (i32 k = 0; k < kCorners; ++k) first[corners_[k]] += cell.weights[k] * missing;
   }
@@ -161,30 +165,36 @@ void GridEquations::Multiply(const std::vector<double>& grid, std::vector<double
 
 void GridEquations::Correct(double* values, const double* wanted) const {
   constexpr double kEnough = 1e-5;
-  std::vector<double> rest = SpreadMissing(values, wanted),
-                      scale(rest.size(), 1 / (kSmall + 6 * kEven));
+  // What passes the range in one round is free in the next.
+  const i32 rounds = range_.IsOpen() ? 1 : 3;
+  std::vector<double> scale(static_cast<std::size_t>(count_), 1 / (kSmall + 6 * kEven));
   for (const Run& run : runs_) {
     const double* const own = products_[0].data() + run.products;
     for (i64 i = run.first; i < run.last; ++i) {
       scale.data()[i] = 1 / (own[i - run.first] + kSmall + 6 * kEven);
     }
   }
-  SolveGrid(
-      values, rest, kEnough, [&](double value, std::size_t i) { return value * scale[i]; },
-      [&](const std::vector<double>& way, std::vector<double>& change) { Multiply(way, change); });
+  for (i32 round = 0; round < rounds; ++round) {
+    std::vector<double> rest = SpreadMissing(values, wanted);
+    SolveGrid(
+        values, rest, kEnough, [&](double value, std::size_t i) { return value * scale[i]; },
+        [&](const std::vector<double>& way, std::vector<double>& change) {
+          Multiply(way, change);
+        });
+  }
 }
 
 }  // namespace
 
 BVMatrix FitGridValues(i32 gridSize, const BVMatrix& values, const BVMatrix& places,
-                       const BVMatrix& wanted, const BVArray<i32>& fixed) {
+                       const BVMatrix& wanted, const BVArray<i32>& fixed, GridRange range) {
   const i32 channels = values.GetRows();
   if (gridSize < 2 || places.GetRows() != 3 || wanted.GetRows() != channels ||
       wanted.GetCols() != places.GetCols() ||
       values.GetCols() != i64{gridSize} * gridSize * gridSize) {
     BVRaise(BVError::DimMismatch, kSource, __LINE__);
   }
-  const GridEquations equations(gridSize, places, fixed);
+  const GridEquations equations(gridSize, places, fixed, range);
   BVMatrix result = values;
   double* const rows = result.GetBuffer();
   ParallelFor(channels, 1, [&](i64 first, i64 end, i32) {

@@ -1,5 +1,6 @@
 #include "math/fit/GridFit.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "base/core/Error_test.h"
@@ -46,6 +47,34 @@ TEST(GridFit, WhatLiesBetweenThePointsIsMet) {
     EXPECT_EQ(fitted.GetColumn(fixed), values.GetColumn(fixed));
     EXPECT_LT(MaxDistance(fitted.GetColumn(count - 1), values.GetColumn(count - 1)), 0.2);
   }
+}
+
+// A value that comes in between two points of the grid begins below 0 at the first of them.
+TEST(GridFit, EdgesAreMetWhereTheRestIsCutOff) {
+  constexpr i32 kPlaces = 3000;
+  BVMatrix places(3, kPlaces), wanted(1, kPlaces);
+  for (i32 i = 0; i < kPlaces; ++i) {
+    places.At(0, i) = std::fmod(i * 0.7548776662, 1);
+    places.At(1, i) = std::fmod(i * 0.5698402910, 1);
+    places.At(2, i) = std::fmod(i * 0.3819660113, 1);
+    wanted.At(0, i) = std::max(0.0, 100 * (places.Get(0, i) - 0.53));
+  }
+  const auto getMiss = [&](GridRange range) {
+    const BVMatrix fitted =
+        FitGridValues(kSize, BVMatrix(1, kSize * kSize * kSize), places, wanted, {}, range);
+    BVTrafoLutTrafo table(BVHyperSquareWeights::kMultilinear);
+    table.SetTrafo(BVNew<Curved>(), BVArray<i32>(3, kSize), BVTrafoLutTrafo::kPrecomputed);
+    for (i32 i = 0; i < fitted.GetCols(); ++i) {
+      table.SetGridValue(i, BVVector(2, 0, fitted.Get(0, i), 0.0));
+    }
+    double most = 0;
+    for (i32 i = 0; i < kPlaces; ++i) {
+      const double value = std::max(0.0, table.Apply(places.GetColumn(i))[0]);
+      most = std::max(most, std::fabs(value - wanted.Get(0, i)));
+    }
+    return most;
+  };
+  EXPECT_LT(getMiss({.low = 0, .high = 100}), 0.8 * getMiss({}));
 }
 
 TEST(GridFit, Refuses) {
