@@ -6,6 +6,7 @@
 
 #include "base/core/Error_test.h"
 #include "pdf/object/Doc_test.h"
+#include "pdf/object/Limits.h"
 #include "pdf/shading/FunctionTrafo_test.h"
 
 namespace {
@@ -234,6 +235,17 @@ TEST_F(PDFFunction, HostileFunctionsEndInErrors) {
   i32 readings = 0;
   EXPECT_ERROR(BVError::PDFError,
                for (; readings < 1000; ++readings) NewPDFFunctionTrafo(doc.GetObject(2)));
+  EXPECT_GT(readings, 30);
+  EXPECT_LT(readings, 1000);
+  // Nor are large tables.
+  PDFDoc tables;
+  tables.Open(MakeInput(
+      MakePDF({"<</Type/Catalog>>",
+               MakeStreamObject("/FunctionType 0/Domain[0 1]/Range[0 1]/Size[9999]/BitsPerSample 8",
+                                std::string(9999, 'a'))})));
+  EXPECT_TRUE(tables.TakeCalculatorBytes(kPDFFreeCalculatorBytes));  // as others do
+  EXPECT_ERROR(BVError::PDFError, for (readings = 0; readings < 1000; ++readings)
+                                      NewPDFFunctionTrafo(tables.GetObject(2)));
   EXPECT_GT(readings, 30);
   EXPECT_LT(readings, 1000);
   program.clear();

@@ -6,6 +6,7 @@
 #include "base/io/Stream.h"
 #include "pdf/filter/BitStream.h"
 #include "pdf/object/ComplexObject.h"
+#include "pdf/object/Doc.h"
 #include "pdf/object/PDFError.h"
 #include "pdf/object/Vectors.h"
 
@@ -53,6 +54,13 @@ void BVPDFLutTrafo::ReadSamples(const PDFObj& function, i32 inputs, i32 outputs,
     if (values > limits.valuesLeft) break;
   }
   limits.TakeValues(values);
+  // Each ink of each color space may ask for a table anew, as for a program: so many samples take
+  // as long as a byte of one.
+  constexpr i64 kSamplesOfByte = 4;
+  PDFDoc* const document = function.Resolve().GetOwner();
+  if (document && !document->TakeCalculatorBytes(values / kSamplesOfByte)) {
+    ThrowPDFError(pdfErrBadData, "Functions with too many samples", "BVPDFLutTrafo", __LINE__);
+  }
   BVBuffer data;
   ReadStart(function.OpenStream(PDFStream::kDecoded).Get(), static_cast<u64>(values * bits + 7) / 8,
             data);
@@ -65,11 +73,20 @@ void BVPDFLutTrafo::ReadSamples(const PDFObj& function, i32 inputs, i32 outputs,
   BVBitStream reader;
   reader.SetStream(&data);
   const double highest = static_cast<double>((u64{1} << bits) - 1);
+  // Nearly all tables have bytes.
+  double levels[256];
+  for (i32 i = 0; i < 256; ++i) levels[i] = i / 255.0;
+  u64 next = 0;
+  bool isComplete = true;
+  const auto read = [&] {
+    if (bits != 8) return reader.ReadBits(bits, &isComplete) / highest;
+    isComplete = next < data.GetSize();
+    return isComplete ? levels[data.GetData()[next++]] : 0.0;
+  };
   BVArray<i32> position(inputs);
   double* point = samples_.GetBuffer();
-  bool isComplete = true;
   for (i64 left = outputs > 0 ? values / outputs : 0; left > 0 && isComplete; --left) {
-    for (i32 i = 0; i < outputs; ++i) point[i] = reader.ReadBits(bits, &isComplete) / highest;
+    for (i32 i = 0; i < outputs; ++i) point[i] = read();
     for (i32 i = 0; i < inputs; ++i) {
       point += steps[i];
       if (++position[i] < gridSizes[i]) break;
