@@ -11,13 +11,14 @@
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/ColorTrafos.h"
 #include "pdf/object/Doc.h"
+#include "pdf/object/PDFError.h"
 #include "pdf/object/Vectors.h"
 #include "pdf/shading/FunctionTrafo.h"
 #include "pdf/shading/MeshSubdivision.h"
 
 namespace {
 
-enum FunctionType { kSampled = 0, kStitching = 3 };
+enum FunctionType { kSampled = 0, kStitching = 3, kCalculator = 4 };
 
 bool IsOfType(const PDFObj& function, i32 type) {
   return function.GetType() != PDFObj::kArray &&
@@ -119,6 +120,22 @@ PDFObj ResampleParts(PDFDoc& document, BVTrafo* trafo, const PDFObj& function, u
   return result;
 }
 
+// Each gradient runs its programs anew, which may be long in all of them. They take from what the
+// document has for reading programs: so many of their numbers are done in the time of a byte.
+void TakePrograms(PDFDoc& document, const PDFObj& function, const PDFShadingFunctions& functions,
+                  i64 runs) {
+  constexpr i64 kNumbersOfByte = 8;
+  bool isProgram = IsOfType(function, kCalculator);
+  const i32 parts = function.GetType() == PDFObj::kArray ? function.ArraySize() : 0;
+  for (i32 i = 0; i < parts; ++i) {
+    isProgram = isProgram || IsOfType(function.ArrayAt(i), kCalculator);
+  }
+  if (!isProgram || document.TakeCalculatorBytes(functions.GetSize() * runs / kNumbersOfByte)) {
+    return;
+  }
+  ThrowPDFError(pdfErrBadData, "Gradients with too long programs", "PDFShading", __LINE__);
+}
+
 // Where the colours of a shading take their parameter from.
 BVVector GetParameterRange(const PDFObj& shading) {
   const bool isMesh = shading.DictGet("ShadingType"_pdf).GetInt() > 3;
@@ -208,6 +225,7 @@ PDFObj ResamplePDFFunction(PDFDoc& document, BVTrafo* trafo, const PDFObj& funct
       IsOfType(function, kSampled) && function.DictGetInt("BitsPerSample"_pdf, 0) > 8;
   const i32 bits = flags & kPDFResample8Bits && !isFine ? 8 : 16;
   const i32 count = ChooseSampleCount(function, flags & kPDFResampleCoarse ? 65 : 256);
+  TakePrograms(document, function, functions, count);
   BVMatrix colors(components, count);
   for (i32 i = 0; i < count; ++i) {
     colors.SetColumn(i, functions.Apply(BVVector::Of(GetPlace(first, last, i, count))));
@@ -256,6 +274,7 @@ void ConvertPDFFunctionShading(PDFDoc& document, const PDFObj& shading, const PD
   const bool isSampled = IsOfType(function, kSampled);
   if (isSampled) ChooseGrid(function, width, height);
   PDFFunctionLimits().TakeValues(i64{width} * height * std::max(components, chain->GetDstDim(0)));
+  TakePrograms(document, function, functions, i64{width} * height);
   BVArray<i32> all(width * height);
   std::iota(all.GetBuffer(), all.GetBuffer() + all.GetCount(), 0);
   BVMatrix colors = convert(all, width, height);

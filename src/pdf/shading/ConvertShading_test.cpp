@@ -4,6 +4,8 @@
 
 #include "base/core/Error_test.h"
 #include "color/space/ColorTypes.h"
+#include "pdf/object/Doc_test.h"
+#include "pdf/object/Limits.h"
 #include "pdf/shading/FunctionTrafo.h"
 #include "pdf/shading/Mesh.h"
 #include "pdf/shading/Shading_test.h"
@@ -33,6 +35,22 @@ class PDFConvertShading : public testing::Test {
   const PDFObj space_ = MakeValue(doc_, "/DeviceRGB");
   SquareTrafo trafo_;
 };
+
+// A program is read once for each gradient, and run hundreds of times.
+TEST_F(PDFConvertShading, GradientsShareTheTimeOfTheirPrograms) {
+  std::string program = "{dup dup ";
+  for (i32 i = 0; i < 500; ++i) program += "dup pop ";
+  PDFDoc doc;
+  doc.Open(MakeInput(MakePDF(
+      {"<</Type/Catalog>>",
+       MakeStreamObject("/FunctionType 4/Domain[0 1]/Range[0 1 0 1 0 1]", program + "}")})));
+  EXPECT_TRUE(doc.TakeCalculatorBytes(kPDFFreeCalculatorBytes / 2));  // as others do
+  i32 gradients = 0;
+  EXPECT_ERROR(BVError::PDFError, for (; gradients < 2000; ++gradients)
+                                      ResamplePDFFunction(doc, &trafo_, doc.GetObject(2), 0, 0, 1));
+  EXPECT_GT(gradients, 100);
+  EXPECT_LT(gradients, 2000);
+}
 
 TEST_F(PDFConvertShading, FunctionsGetAsManySamplesAsTheyNeed) {
   const std::string exponential = "<</FunctionType 2/Domain[0 1]/N 1/C0[0 .2 1]/C1[1 .8 0]>>";
