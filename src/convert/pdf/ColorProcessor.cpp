@@ -202,6 +202,8 @@ void PDFColorProcessor::RenameSpotColor() {
 
 void PDFColorProcessor::SelectPages() {
   nextElementNumber_ = 0;
+  // Those that are hidden keep their contents, which other pages may share.
+  if (GetSetting(options_, key::HidePages)) ResolveDuplicatePageStreams();
   PDFBasicProcessor::SelectPages();  // first: what an earlier run has hidden takes the page's place
   PlaceMediaWedges();
 }

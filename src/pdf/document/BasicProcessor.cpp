@@ -285,5 +285,5 @@ void PDFBasicProcessor::ResolveDuplicatePageStreams(bool repeats) {
   for (i32 i = 0; i < pages_.GetCount(); ++i) {
     if (repeatedPages_.FindModel(i) < 0) own.Add(pages_.GetAt(i));
   }
-  originals_ = ::ResolveDuplicatePageStreams(doc_.Get(), own, report_);
+  originals_.merge(::ResolveDuplicatePageStreams(doc_.Get(), own, report_));
 }
