@@ -1561,11 +1561,12 @@ TEST_F(Pages, AreNoLongerDrawnForAHostThatWasKilled) {
   objects[1] =
       "<</Type/Pages/Kids[" + pages + "]/Count " + std::to_string(objects.size() - 2) + ">>";
   Put("long.pdf", MakePDF(objects));
-  const std::string command = "setsid '" + std::string(GetQRunPath().CStr()) +
-                              "' --RasterResolution=300 --Page=1 --PageCount=-1 --saveasimage "
-                              "long.pdf page.tif & echo $!; wait";
+  const char command[] =
+      "setsid \"$0\" --RasterResolution=300 --Page=1 --PageCount=-1 "
+      "--saveasimage long.pdf page.tif & echo $!; wait";
   platform::Process host;
-  ASSERT_EQ(platform::StartProcess({"sh", "-c", command}, folder, platform::kCaptureOutput, &host),
+  ASSERT_EQ(platform::StartProcess({"sh", "-c", command, GetQRunPath().CStr()}, folder,
+                                   platform::kCaptureOutput, &host),
             0);
   char number[20] = "";
   size_t length = 0;
