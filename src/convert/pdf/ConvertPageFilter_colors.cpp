@@ -11,6 +11,7 @@
 #include "convert/pdf/Elements.h"
 #include "convert/pdf/Overprint.h"
 #include "convert/pdf/Shadings.h"
+#include "convert/pdf/SpotColors.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Resources.h"
 
@@ -166,7 +167,7 @@ PDFPaintedColor PDFConvertPageFilter::ConvertSideColor(const PDFPaintedColor& so
   }
   if (!source.pattern.IsNull()) {
     PDFColorUse ofPattern = use;
-    ofPattern.dropsInks = processor_.MustDropInks(source.overprint);
+    ofPattern.dropsInks = processor_.GetSpotColors().MustDropInks(source.overprint);
     result.pattern = processor_.GetShadings().ConvertPattern(source.pattern, ofPattern);
     PlaceImages(result.pattern, drawnState_ ? drawnState_.GetCTM() : PDFMatrix());
   }

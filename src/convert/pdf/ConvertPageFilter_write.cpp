@@ -9,6 +9,7 @@
 
 #include "convert/pdf/ConvertPageFilter.h"
 #include "convert/pdf/Elements.h"
+#include "convert/pdf/SpotColors.h"
 #include "pdf/document/Resources.h"
 
 namespace {
@@ -287,10 +288,11 @@ PDFObj PDFConvertPageFilter::ConvertObject(const PDFPaintElement& element) {
   const PDFObj& object = element.GetObject();
   const bool isKept = element.TestFlags(PDFElement::kKeepColors);
   if (element.IsShading()) {
-    const PDFColorUse use{.intent = state_.GetRenderingIntent(),
-                          .blackPoint = state_.GetBlackPointCompensation(),
-                          .colorSpaces = GetResourceCategory("ColorSpace"_pdf, false),
-                          .dropsInks = processor_.MustDropInks(state_.GetOverprint(kFill))};
+    const PDFColorUse use{
+        .intent = state_.GetRenderingIntent(),
+        .blackPoint = state_.GetBlackPointCompensation(),
+        .colorSpaces = GetResourceCategory("ColorSpace"_pdf, false),
+        .dropsInks = processor_.GetSpotColors().MustDropInks(state_.GetOverprint(kFill))};
     return isKept ? object : processor_.ConvertShading(object, use);
   }
   if (object.GetType() != PDFObj::kStream) return object;

@@ -6,6 +6,7 @@
 
 #include "color/space/Colors.h"
 #include "convert/pdf/Combinations.h"
+#include "convert/pdf/SpotColors.h"
 #include "convert/setup/OptionValues.h"
 #include "pdf/content/PageFilter.h"
 #include "pdf/document/ColorSpace.h"
@@ -55,7 +56,7 @@ PDFImages::Conversion::Conversion(PDFImages& owner, const PDFObj& image,
       use_{.use = kUseImage,
            .intent = image.DictGetName("Intent"_pdf, state.GetRenderingIntent()),
            .blackPoint = state.GetBlackPointCompensation(),
-           .dropsInks = processor_.MustDropInks(state.GetOverprint(state.kFill))} {}
+           .dropsInks = processor_.GetSpotColors().MustDropInks(state.GetOverprint(state.kFill))} {}
 
 PDFObj PDFImages::Conversion::Run(const PDFObj& colorSpaceResources) {
   if (Get("ImageMask"_pdf).IsBoolValue(true) ||

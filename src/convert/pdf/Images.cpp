@@ -3,17 +3,19 @@
 #include <algorithm>
 
 #include "convert/pdf/ImageConversion.h"
+#include "convert/pdf/SpotColors.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/Resources.h"
 
 PDFObj PDFImages::Convert(const PDFObj& image, const PDFGraphicState& state,
                           const PDFObj& colorSpaceResources) {
   if (image.DictGet("ImageMask"_pdf).IsBoolValue(true)) return image;
-  const PDFColorUse use{.use = kUseImage,
-                        .intent = image.DictGetName("Intent"_pdf, state.GetRenderingIntent()),
-                        .blackPoint = state.GetBlackPointCompensation(),
-                        .colorSpaces = colorSpaceResources,
-                        .dropsInks = processor_.MustDropInks(state.GetOverprint(state.kFill))};
+  const PDFColorUse use{
+      .use = kUseImage,
+      .intent = image.DictGetName("Intent"_pdf, state.GetRenderingIntent()),
+      .blackPoint = state.GetBlackPointCompensation(),
+      .colorSpaces = colorSpaceResources,
+      .dropsInks = processor_.GetSpotColors().MustDropInks(state.GetOverprint(state.kFill))};
   const BVString meaning =
       processor_.GetColorSpaces().DescribeUse(image, processor_.settings.DuplicateImages, use);
   return processor_.ConvertOnce(image, meaning, [&] {

@@ -198,6 +198,28 @@ TEST_F(Overprint, WhatOverprintsAsAWholeHasNoInksThatItNeedsNot) {
   }
 }
 
+// As text and paths do, whose zeros leave what lies below.
+TEST_F(Overprint, WhatOverprintsAsAWholeLeavesOtherInksWhenItsOwnBecomesCMYK) {
+  matcher_.settings.spotColorRules = BVNew<BVSpotColorRulesLib>();
+  const std::string gold =
+      "/ColorSpace[/Separation/Gold/DeviceCMYK"
+      "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 .2 .8 0]>>]";
+  for (const bool overprints : {false, true}) {
+    Convert(std::string(overprints ? "/O gs " : "") + "/Im Do /Sh sh",
+            "/Resources<</ExtGState<</O<</OP true>>>>/XObject<</Im 5 0 R>>/Shading<</Sh 6 0 R>>>>",
+            {MakeStreamObject(
+                 "/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8" + gold, "a"),
+             "<</ShadingType 2/Coords[0 0 9 0]/Function<</FunctionType 2/Domain[0 1]/N 1>>" + gold +
+                 ">>"},
+            {{"PreserveOverprint", "1"}, {"SpotColorsConversion", "1"}});
+    for (const PDFObj& object :
+         {GetPageResource("XObject"_pdf, "Im"), GetPageResource("Shading"_pdf, "Sh")}) {
+      EXPECT_EQ(BVString::Join(GetPDFInkNames(object.DictGet("ColorSpace"_pdf)), " "),
+                overprints ? "Magenta Yellow" : "Cyan Magenta Yellow Black");
+    }
+  }
+}
+
 // Colours of a palette have a number, and stay in it.
 TEST_F(Overprint, PalettesStay) {
   UseFiveInks();

@@ -105,6 +105,7 @@ class PDFSpotColors::Conversion {
   bool ConvertByAlternate();
   bool StaysInks(const PDFObj& result) const;
   bool HasPressInks() const;
+  bool LeavesOutInks(const PDFObj& space, BVTrafo& trafo) const;  // of that space
   BVPtr<BVTrafo> NewAlternateTrafo(const PDFObj& space, bool isSampled, PDFObj& converted);
 
   void ConvertByRules();
@@ -130,6 +131,12 @@ class PDFSpotColors::Conversion {
 
 PDFConvertedSpace PDFSpotColors::Convert(const PDFObj& space, const PDFColorUse& use) {
   return Conversion(*this, space, use).Run();
+}
+
+bool PDFSpotColors::MustDropInks(bool overprints) const {
+  const ConversionSettings& settings = processor_.settings;
+  return processor_.MustDropInks(overprints) ||
+         (overprints && settings.PreserveOverprint && settings.SpotColorMode == kSpotsByAlternate);
 }
 
 PDFConvertedSpace PDFSpotColors::Conversion::Run() {
@@ -252,6 +259,12 @@ bool PDFSpotColors::Conversion::HasPressInks() const {
   });
 }
 
+bool PDFSpotColors::Conversion::LeavesOutInks(const PDFObj& space, BVTrafo& trafo) const {
+  if (!space.IsName("DeviceCMYK"_pdf) && !HasPDFNamedInks(space)) return false;
+  const BVInkColorSpace output = GetPDFInkColorSpace(space);
+  return FindUsedOutput(inks_, output, trafo).GetChannelCount() < output.GetChannelCount();
+}
+
 // False for inks of a press: these go the other way.
 bool PDFSpotColors::Conversion::ConvertByAlternate() {
   if (PaintsNothing()) return true;
@@ -268,12 +281,16 @@ bool PDFSpotColors::Conversion::ConvertByAlternate() {
         .AddMissing(GetSpotInks(inks_, processNames_), BVSpotColorRule::kFromAlternate);
     return false;
   }
-  result_.trafo = trafo;
-  if (inks_.HasRGBChannels()) {
-    result_.dependsOnUse = true;
-    if (use_.use == kUseImage) result_.trafo = Join(NewSampleScale(space_), trafo);
+  if (space.IsNull()) space = space_.ArrayAt(2).Clone();
+  const bool isRGB = inks_.HasRGBChannels();
+  if (use_.dropsInks && !isRGB && LeavesOutInks(space, *trafo)) {
+    // Text and paths leave what lies below their zeros; images and gradients cannot.
+    Merge(space, trafo, inks_);
+  } else {
+    result_.trafo = isRGB && use_.use == kUseImage ? Join(NewSampleScale(space_), trafo) : trafo;
+    result_.space = space;
   }
-  result_.space = space.IsNull() ? space_.ArrayAt(2).Clone() : space;
+  result_.dependsOnUse |= isRGB;
   BVReport* const report = processor_.GetReport();
   for (const BVString& ink : inks_.GetChannelNames()) {
     if (!report || BVInkColorSpace::IsCMYKChannelName(ink) ||

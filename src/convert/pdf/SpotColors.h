@@ -16,6 +16,10 @@ class PDFSpotColors {
   // order, and finds their rules.
   void Prepare();
   PDFConvertedSpace Convert(const PDFObj& space, const PDFColorUse& use);
+  // Whether an image or a gradient must do without inks that it needs not: where it overprints,
+  // their zeros take away what is below. So it is with all spot colours that become those of the
+  // document.
+  bool MustDropInks(bool overprints) const;
   // The same for images, whose channels only have names. `result` gets the names of the converted
   // channels; it is empty when they stay as they are.
   BVPtr<BVTrafo> ConvertInks(const BVInkColorSpace& inks, const PDFColorUse& use,
