@@ -328,6 +328,10 @@ void BVCxFReader::ReadColorSpecifications(const TiXmlElement* root) {
 // Only what values refer to can be selected. What stands under no specification is listed when it
 // was measured, or when there is nothing else.
 void BVCxFReader::ListKeys() {
+  for (const ColorSpec& spec : specs_) {
+    const bool isOther = !spec.illuminant.IsEmpty() && !(spec.illuminant == "D50");
+    if (isOther || spec.observer == "10_Degree") keys_[spec.keyIndex].isForOthers = true;
+  }
   for (i32 i = 0; i < keys_.GetCount(); ++i) {
     const SpecKey& key = keys_.GetAt(i);
     const bool isListed = !key.key.IsEmpty() || HasMeasuredTypes(i) || specKeys_.IsEmpty();
@@ -346,10 +350,7 @@ bool BVCxFReader::IsForD50(i32 index) const {
   const i32 key = specKeys_.GetAt(index);
   const BVArray<u32>& types = keys_.GetAt(key).types;
   if (std::any_of(types.begin(), types.end(), BVColors::IsMeasurementType)) return true;
-  return std::none_of(specs_.begin(), specs_.end(), [key](const ColorSpec& spec) {
-    const bool isOther = !spec.illuminant.IsEmpty() && !(spec.illuminant == "D50");
-    return spec.keyIndex == key && (isOther || spec.observer == "10_Degree");
-  });
+  return !keys_.GetAt(key).isForOthers;
 }
 
 BVString BVCxFReader::GetAttributes() const {

@@ -92,6 +92,7 @@ class BVCxFReader : public BVCxFBase {
     BVString key;
     BVArray<u32> types;
     bool isUsed = false;
+    bool isForOthers = false;  // another illuminant than D50, or another observer
   };
   struct SpotMeasurement {
     using BVRelocatable = SpotMeasurement;

@@ -1,6 +1,7 @@
 #include "chart/format/CxFReader.h"
 
 #include <cstdlib>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -171,6 +172,20 @@ TEST(CxFReader, ChartsHaveTheColorsForD50) {
                 .GetData(kColorLab)
                 .Get(0, 0),
             65);
+}
+
+// Each was compared with all others.
+TEST(CxFReader, ManyConditionsTakeNoMoreTimeThanTheirText) {
+  std::string objects, specs;
+  for (i32 i = 0; i < 40'000; ++i) {
+    const std::string id = "s" + std::to_string(i);
+    objects += MakeObject(id, MakeLab(id, 50));
+    specs += "<ColorSpecification Id='" + id + "'/>";
+  }
+  const BVString text = MakeDocument(objects, specs);
+  const std::clock_t start = std::clock();
+  EXPECT_GT(BVColorChart(text).GetDataCount(), 0);
+  EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC);
 }
 
 TEST(CxFReader, ConditionsAreNamedAndShared) {
