@@ -367,7 +367,7 @@ class InverseTable {
   // Four inks with a separation, in tables that shall be exact.
   bool IsUsual() const {
     return task_.isColorimetric && task_.separation && task_.IsSeparated() &&
-           task_.forward.GetSrcDim() == 4 && pcs_ == kColorLab && !task_.hasLighterInk;
+           task_.forward.GetSrcDim() == 4 && !task_.hasLighterInk;
   }
   BVMatrix CorrectGrid(const BVMatrix& values, BVArray<i32> fixed, BVTrafo& toInks);
   BVMatrix FindFarBeyond() const;
@@ -707,8 +707,8 @@ BVMatrix InverseTable::RoundRidges(const BVMatrix& values, const BVArray<i32>& f
 }
 
 // The blue of screens lies between the bluest points of the grid and the next. No screen shows the
-// colours of the former: with the inks for these, that blue would be lighter than those around it.
-// So they serve what is shown beside them.
+// colours of the former: with the inks for these, that blue would be up to 1.7 L* lighter than the
+// paler ones around it, else 0.2. So they serve what is shown beside them.
 BVMatrix InverseTable::FitBluest(const BVMatrix& values, BVArray<i32> fixed) {
   constexpr i32 kSteps = 17;
   constexpr double kPart = 0.75;  // of the way: that blue would turn to violet in the end
@@ -732,7 +732,8 @@ BVMatrix InverseTable::FitBluest(const BVMatrix& values, BVArray<i32> fixed) {
   return values * (1 - kPart) + moved * kPart;
 }
 
-// Gradients from the colours of screens to black get darker all the way, with more and more black.
+// Gradients from the colours of screens to black get darker all the way, with more and more black:
+// of three inks they would get lighter again by 1.1 L*, else by 0.2, and of four by 0.3.
 void InverseTable::DarkenRamps(BVMatrix& values, BVArray<i32> fixed, BVColorLutTrafo& grid) {
   constexpr i32 kPasses = 5, kTrials = 3;
   // Perceptual tables do not tell what is darker than black, and those of more than four inks have
@@ -874,9 +875,10 @@ BVPtr<BVTrafo> InverseTable::NewGrid(BVSubProgress& progress) {
   // Without this, dark blues turn by 4 degrees in relative tables of four inks, else by 2.
   if (findsColors || hasMoreInks) values = PrintColors(values, fixed, findsColors);
   if (isUsual) {
-    values = RoundRidges(values, fixed);
-    // Exact goes last: tints are 0.4 off without this, else 0.1. Deep colours and grays have their
-    // black already.
+    // Grids over XYZ have other cells: rainbows bend no less for these two steps there.
+    if (pcs_ == kColorLab) values = RoundRidges(values, fixed);
+    // Exact goes last: tints are 0.9 off without this, else 0.3 with 17 points and 0.1 with 33.
+    // Deep colours and grays have their black already.
     constexpr double kClearlyBlack = 20;
     const i32 black = inks_.black;
     BVArray<i32> held = fixed;
@@ -884,7 +886,8 @@ BVPtr<BVTrafo> InverseTable::NewGrid(BVSubProgress& progress) {
     for (i32 i = 0; black >= 0 && i < values.GetCols(); ++i) {
       if (values.Get(black, i) > kClearlyBlack) held.Add(i);
     }
-    values = FitBluest(CorrectGrid(values, held, setGrid()), fixed);
+    values = CorrectGrid(values, held, setGrid());
+    if (pcs_ == kColorLab) values = FitBluest(values, fixed);
   }
   if (BVColors::IsInkType(type_) && task_.forward.GetSrcDim() >= 3 && !task_.hasLighterInk) {
     DarkenRamps(values, fixed, *grid);

@@ -284,11 +284,20 @@ TEST(ICCProfilePrtr, TintsAndOverprintsComeBackAsTheyWere) {
   TestPress press, inks(3);
   BVTrafoList driver{BVNew<BVDefaultColorTrafo>(kColorRGB, kColorCMY),
                      BVPtr<BVTrafo>(&inks, false)};
-  for (BVTrafo* device : {static_cast<BVTrafo*>(&press), static_cast<BVTrafo*>(&driver)}) {
-    const u32 type = device->GetSrcType();
+  const struct {
+    BVTrafo& device;
+    u32 pcs;
+    i32 gridSize;
+    double mean, largest;
+  } kCases[] = {{press, kColorLab, 33, 0.2, 1.2},
+                {driver, kColorLab, 33, 0.2, 1.2},
+                {press, kColorXYZ, 17, 0.8, 2.8}};
+  for (const auto& [device, pcs, gridSize, mean, largest] : kCases) {
+    const u32 type = device.GetSrcType();
     BVICCProfilePrtr profile;
+    profile.GetHeader().pcs = pcs;
     if (type == kColorCMYK) profile.SetSeparation(separation.Get(), false);
-    profile.CalcPrtrTables(device, {0, 17, 0, 0, 33, 0, 0});
+    profile.CalcPrtrTables(&device, {0, 17, 0, 0, gridSize, 0, 0});
     BVMatrix colors(3, 0, kColorCMY);
     for (i32 i = 1; i <= kSteps; ++i) {
       const double tint = 100.0 * i / kSteps;
@@ -302,8 +311,8 @@ TEST(ICCProfilePrtr, TintsAndOverprintsComeBackAsTheyWere) {
       }
     }
     const BVVector misses = GetRoundTrip(profile, kIntentRelative, ConvertColors(type, colors));
-    EXPECT_LT(misses.GetMean(), 0.2) << type;
-    EXPECT_LT(misses.GetMax(), 1.2) << type;
+    EXPECT_LT(misses.GetMean(), mean) << type << " " << pcs;
+    EXPECT_LT(misses.GetMax(), largest) << type << " " << pcs;
     const BVVector cyan = ConvertColor(type, BVVector(3, kColorCMY, 70, 0, 0));
     const BVVector found = profile.GetInverseTrafo(kIntentRelative)
                                ->Apply(profile.GetForwardTrafo(kIntentRelative)->Apply(cyan));
