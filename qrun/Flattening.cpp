@@ -334,9 +334,9 @@ std::vector<MixedArea> Flattening::FindAreas(const PageDrawing& lower, const Pag
   std::vector<u8> isFound(images.size());
   ParallelFor(static_cast<i64>(images.size()), 1, [&](i64 i, i64, i32) {
     const size_t place = static_cast<size_t>(i);
-    const auto& [image, other] = images[place];
-    isFound[place] = IsDrawn(faults, image) && IsDrawn(faults, other) &&
-                     TryPDFEntry([&] { areas[place] = MixedArea(image, other); });
+    const auto& pair = images[place];
+    isFound[place] = IsDrawn(faults, pair.first) && IsDrawn(faults, pair.second) &&
+                     TryPDFEntry([&] { areas[place] = MixedArea(pair.first, pair.second); });
   });
   if (std::none_of(isFound.begin(), isFound.end(), [](u8 found) { return found; }) &&
       !DrawsBlankPage()) {
