@@ -1516,6 +1516,28 @@ TEST_F(NestedJobs, LayersThatBlendMayBeLeftAlone) {
   EXPECT_EQ(GetText("out.pdf", 0), "P L ");
 }
 
+// They are drawn last then.
+TEST_F(NestedJobs, TellWhatLayersThatAreLeftAloneCover) {
+  const std::string layer = "/OC /K BDC /T gs 9 9 50 50 re f EMC ";
+  Set("TR_Reduce", "1");
+  Set("PDFLayerRules", "0 =\n{\nName = Keep\nOption = 1\n}\n");
+  for (const auto& [content, isTold] :
+       {std::pair{"BT /F 9 Tf 20 20 Td (below) Tj ET " + layer, false},
+        {layer + "BT /F 9 Tf 20 20 Td (above) Tj ET", true},
+        {layer + "BT /F 9 Tf 20 70 Td (beside) Tj ET", false},
+        {"/OC /K BDC 9 9 50 50 re S EMC /T gs 20 20 9 9 re f", false}}) {
+    Put("in.pdf",
+        MakePDF({"<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[3 0 R]/D<<>>>>>>",
+                 "<</Type/Pages/Count 1/Kids[5 0 R]>>", "<</Type/OCG/Name(Keep)>>",
+                 "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
+                 "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 6 0 R/Resources<<"
+                 "/Font<</F 4 0 R>>/Properties<</K 3 0 R>>/ExtGState<</T<</ca .5>>>>>>>>",
+                 MakeStreamObject("", content)}));
+    EXPECT_EQ(Run("in.pdf", "out.pdf"), "out.pdf");
+    EXPECT_EQ(report.GetListCount("PagesToCheck"), isTold ? 1 : 0) << content;
+  }
+}
+
 // Every kind of job has the passwords of its configuration.
 TEST_F(Jobs, OpenProtectedDocuments) {
   std::filesystem::copy_file(TINTORA_SOURCE_DIR "/tests/data/encrypted/rc4-128-password.pdf",

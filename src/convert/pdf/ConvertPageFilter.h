@@ -11,6 +11,7 @@
 
 #include "convert/pdf/FormNotes.h"
 #include "convert/pdf/Overprint.h"
+#include "pdf/content/TextWidths.h"
 #include "pdf/document/LayerRules.h"
 
 struct PDFCompositePaint;
@@ -94,6 +95,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   const BVArray<PDFObj>& GetLayerGroups();
   BVArray<Layer> GetLayers(const PDFPaintElement& element);
   bool IsOnRuledLayer();
+  void FollowLiftedLayers(const PDFPaintElement& element, bool isLifted);
 
   // Writing in batches.
   i32 CountFinishedElements();
@@ -208,6 +210,9 @@ class PDFConvertPageFilter : public PDFPageFilter {
   const PDFLayerRulesLib* layerRules_ = nullptr;  // null when there are none
   bool rulesNameInks_ = false, hasLayerGroups_ = false;
   BVArray<PDFObj> layerGroups_, layerContent_;  // the groups, and the marked content that has them
+  std::vector<PDFRect> liftedBoxes_;            // of layers that are drawn over the flattened page
+  bool tellsOfLifted_ = false;
+  PDFTextWidths textWidths_;
   Position batchPosition_;  // where the first element stands that is not yet written
   i32 nextFlushCount_;      // of elements; the search for a place to cut is not free
   u64 nextFlushSize_;       // of the same in bytes

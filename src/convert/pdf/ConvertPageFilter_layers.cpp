@@ -1,5 +1,8 @@
 // Rules for the layers of a document: elements of a layer are converted, keep their colours, or go.
+#include <algorithm>
+
 #include "convert/pdf/ConvertPageFilter.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/OptionalContent.h"
 #include "pdf/document/Values.h"
 
@@ -121,6 +124,33 @@ bool PDFConvertPageFilter::IsOnRuledLayer() {
   return false;
 }
 
+// Layers that are left alone are drawn over the flattened page, also over what stood above them.
+// Lines hide too little to tell of. Looks no deeper than one content.
+void PDFConvertPageFilter::FollowLiftedLayers(const PDFPaintElement& element, bool isLifted) {
+  constexpr size_t kMostBoxes = 100;
+  if (!settings_.TR_Preprocessing || tellsOfLifted_) return;
+  if (isLifted ? element.IsPathPainting() && !element.FillsPath() : liftedBoxes_.empty()) return;
+  PDFRect box;
+  TryPDFEntry([&] {
+    double behind = 0;
+    box = element.IsText() ? textWidths_.FindBox(element, behind) : element.GetBBox(true);
+  });
+  if (!box.IsSet()) return;
+  if (isLifted) {
+    if (liftedBoxes_.size() < kMostBoxes) return liftedBoxes_.push_back(box);
+    return liftedBoxes_.back().Union(box);
+  }
+  tellsOfLifted_ = std::any_of(liftedBoxes_.begin(), liftedBoxes_.end(), [&box](PDFRect lifted) {
+    lifted.Intersect(box);
+    return lifted.IsSet() && lifted.GetWidth() > 0 && lifted.GetHeight() > 0;
+  });
+  if (!tellsOfLifted_ || !report_) return;
+  report_->AddToList("PagesToCheck",
+                     BVString::Format("Page %d: a layer that is left alone covers what lay over it",
+                                      processor_.GetPageNumber()));
+  processor_.Warn("FlatteningProblem");
+}
+
 // The first layer with a rule decides.
 bool PDFConvertPageFilter::HandleLayers(i32 index) {
   if (!layerRules_) return false;
@@ -128,6 +158,9 @@ bool PDFConvertPageFilter::HandleLayers(i32 index) {
     const i32 rule = FindRule(*layerRules_, layer.name, layer.group);
     if (rule < 0) continue;
     const i32 option = layerRules_->GetItem(rule).GetOption();
+    if (option != PDFLayerRule::kRemove) {
+      FollowLiftedLayers(GetPaintElement(index), option == PDFLayerRule::kPreserve);
+    }
     if (option == PDFLayerRule::kPreserve) {
       KeepColors(index, "layer");
       if (settings_.TR_Preprocessing) RemoveElement(index);  // it is drawn over the flattened page
@@ -138,5 +171,6 @@ bool PDFConvertPageFilter::HandleLayers(i32 index) {
     }
     return true;
   }
+  FollowLiftedLayers(GetPaintElement(index), false);
   return false;
 }
