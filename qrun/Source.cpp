@@ -9,6 +9,7 @@
 #include "base/io/File.h"
 #include "color/space/ColorTypes.h"
 #include "convert/job/RasterPDF.h"
+#include "math/trafo/TrafoList.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/OptionalContent.h"
@@ -17,6 +18,7 @@
 #include "pdf/document/PageTree.h"
 #include "pdf/object/ObjEnum.h"
 #include "pdf/object/Vectors.h"
+#include "pdf/shading/ConvertShading.h"
 #include "qrun/GroupColors.h"
 #include "qrun/LabImages.h"
 #include "qrun/SpaceNames.h"
@@ -98,6 +100,26 @@ bool ShowBleed(const PDFObj& page) {
   return true;
 }
 
+// Ghostscript draws none without a matrix, nor where their programs leave more on the stack than
+// they should, as those of browsers do, and it says nothing.
+bool HelpWithPlanes(PDFDoc& document, const BVArray<PDFObj>& planes) {
+  constexpr i32 kProgram = 4;
+  i64 effort = 800000000;  // some seconds
+  const BVPtr<BVTrafoList> sameColors = BVNew<BVTrafoList>();
+  for (const PDFObj& plane : planes) {
+    if (plane.DictGet("Matrix"_pdf).IsNull()) {
+      plane.DictSet("Matrix"_pdf, document.ParseString("[1 0 0 1 0 0]"));
+    }
+    TryPDFEntry([&] {
+      const PDFObj space = plane.DictGet("ColorSpace"_pdf),
+                   function = plane.DictGet("Function"_pdf);
+      if (!function.DictGet("FunctionType"_pdf).IsIntValue(kProgram)) return;
+      ConvertPDFFunctionShading(document, plane, space, space, sameColors.Get(), effort);
+    });
+  }
+  return !planes.IsEmpty();
+}
+
 }  // namespace
 
 PDFRect GetSheet(const PDFObj& page) {
@@ -148,12 +170,7 @@ Source::Source(const Request& request, bool keepsAnnotations)
     tile.DictSet(tilingType, kNoDistortion);
     isChanged = true;
   }
-  // And without a matrix it draws no such gradient, nor says so.
-  for (const PDFObj& plane : special_->planes) {
-    if (!plane.DictGet("Matrix"_pdf).IsNull()) continue;
-    plane.DictSet("Matrix"_pdf, document_->ParseString("[1 0 0 1 0 0]"));
-    isChanged = true;
-  }
+  isChanged |= HelpWithPlanes(*document_, special_->planes);
   isChanged |= KeepInheritedColors(special_->GetGroups());
   isChanged |= NameInitialColors(*document_, GetPages());
   isChanged |= WidenLabRange(*document_, special_->images);

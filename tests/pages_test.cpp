@@ -1671,15 +1671,18 @@ TEST_F(Pages, ShowTilesWhereTheyLie) {
   EXPECT_EQ(row[557], row[1]);
 }
 
-// Browsers write such gradients without a matrix, and Ghostscript leaves these out.
+// Browsers write such gradients without a matrix, and with a program whose stack is as high in the
+// end only. Ghostscript leaves both out.
 TEST_F(Pages, ShowGradientsOfBrowsers) {
   Put("plane.pdf",
-      MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
-               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Shading"
-               "<</Plane<</ShadingType 1/ColorSpace/DeviceGray/Domain[0 99 0 99]/Function 5 0 R>>"
-               ">>>>>>",
-               MakeStreamObject("", "/Plane sh"),
-               MakeStreamObject("/FunctionType 4/Domain[0 99 0 99]/Range[0 1]", "{pop 99 div}")}));
+      MakePDF(
+          {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+           "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Shading"
+           "<</Plane<</ShadingType 1/ColorSpace/DeviceGray/Domain[0 99 0 99]/Function 5 0 R>>"
+           ">>>>>>",
+           MakeStreamObject("", "/Plane sh"),
+           MakeStreamObject("/FunctionType 4/Domain[0 99 0 99]/Range[0 1]",
+                            "{pop 99 div dup 0 le {pop 0 0} if dup 0 gt {0} if 0 gt {0} if}")}));
   RunQRun({"--RasterResolution=72", "--ColorSpace=GRAY", "--saveasimage",
            (folder + "plane.pdf").c_str(), (folder + "plane.tif").c_str()},
           600, nullptr);
