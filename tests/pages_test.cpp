@@ -19,6 +19,7 @@
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapTiff.h"
 #include "image/PixMapTools.h"
+#include "pdf/document/ColorSpace.h"
 #include "pdf/document/Info.h"
 #include "pdf/document/Marks.h"
 #include "pdf/document/PageTree.h"
@@ -1740,52 +1741,46 @@ TEST_F(Pages, ShowPicturesInTheSpaceOfTheirObjects) {
   EXPECT_EQ(flat.find("/DeviceN"), flat.rfind("/DeviceN"));
 }
 
+// Both pages draw one form: the first one with something in CMYK beside it.
 TEST_F(Pages, HavePicturesInTheirOwnColors) {
+  const std::string press = "[/DeviceN[/Azure/Magenta/Yellow/Black/Orange]/DeviceCMYK 9 0 R]";
+  const struct {
+    const char *form, *second;
+    PDFAtom family;
+    i32 inks;  // of the picture on the second page
+  } cases[] = {
+      {"/Half gs 0 0 1 rg 10 10 30 20 re f", "1 0 0 rg 60 40 9 9 re f", "DeviceRGB"_pdf, 0},
+      {"/Press cs /Half gs 0 1 0 0 .5 scn 10 10 30 20 re f", "", "DeviceN"_pdf, 5}};
   const std::string page = "<</Type/Page/Parent 2 0 R/Resources<</XObject<</Soft 7 0 R>>>>";
-  Put("two.pdf",
-      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
-               "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 90 60]>>",
-               page + "/Contents 5 0 R>>", page + "/Contents 6 0 R>>",
-               MakeStreamObject("", "/Soft Do 0 0 0 1 k 60 40 9 9 re f"),
-               MakeStreamObject("", "/Soft Do 1 0 0 rg 60 40 9 9 re f"),
-               MakeStreamObject("/Subtype/Form/BBox[0 0 90 60]/Resources<</ExtGState<</Half"
-                                "<</ca .5>>>>>>",
-                                "/Half gs 0 0 1 rg 10 10 30 20 re f")}));
-  RunQRun({"--reduce", (folder + "two.pdf").c_str(), (folder + "flat.pdf").c_str()}, 600, nullptr);
-  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
-  document->Open(MakeInput(Text("flat.pdf")));
-  const BVArray<PDFObj> pages = GetPDFPages(document.Get());
-  for (const i32 i : {0, 1}) {
-    const PDFObj objects = pages[i].DictGet("Resources"_pdf).DictGet("XObject"_pdf);
-    ASSERT_EQ(objects.DictSize(), 1);
-    EXPECT_TRUE(objects.DictValueAt(0)
-                    .DictGet("ColorSpace"_pdf)
-                    .IsName(i ? "DeviceRGB"_pdf : "DeviceCMYK"_pdf));
+  for (const auto& c : cases) {
+    Put("two.pdf",
+        MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                 "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 90 60]>>",
+                 page + "/Contents 5 0 R>>", page + "/Contents 6 0 R>>",
+                 MakeStreamObject("", "/Soft Do 0 0 0 1 k 60 40 9 9 re f"),
+                 MakeStreamObject("", std::string("/Soft Do ") + c.second),
+                 MakeStreamObject("/Subtype/Form/BBox[0 0 90 60]/Resources<</ColorSpace<</Press "
+                                  "8 0 R>>/ExtGState<</Half<</ca .5>>>>>>",
+                                  c.form),
+                 press,
+                 MakeStreamObject("/FunctionType 4/Domain[0 1 0 1 0 1 0 1 0 1]"
+                                  "/Range[0 1 0 1 0 1 0 1]",
+                                  "{pop}")}));
+    RunQRun({"--reduce", (folder + "two.pdf").c_str(), (folder + "flat.pdf").c_str()}, 600,
+            nullptr);
+    const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+    document->Open(MakeInput(Text("flat.pdf")));
+    std::vector<PDFObj> spaces;
+    for (const PDFObj& own : GetPDFPages(document.Get())) {
+      const PDFObj objects = own.DictGet("Resources"_pdf).DictGet("XObject"_pdf);
+      ASSERT_EQ(objects.DictSize(), 1);
+      spaces.push_back(objects.DictValueAt(0).DictGet("ColorSpace"_pdf));
+    }
+    EXPECT_TRUE(c.inks || spaces[0].IsName("DeviceCMYK"_pdf));
+    EXPECT_TRUE(GetPDFColorSpaceFamily(spaces[1]) == c.family) << c.form;
+    if (!c.inks) continue;
+    EXPECT_EQ(spaces[1].ArrayAt(1).ArraySize(), c.inks);
   }
-}
-
-TEST_F(Pages, HavePicturesWithoutTheInksOfOthers) {
-  const std::string page = "<</Type/Page/Parent 2 0 R/Resources<</XObject<</Soft 7 0 R>>>>";
-  Put("two.pdf",
-      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
-               "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 90 60]>>",
-               page + "/Contents 5 0 R>>", page + "/Contents 6 0 R>>",
-               MakeStreamObject("", "/Soft Do 0 0 0 1 k 60 40 9 9 re f"),
-               MakeStreamObject("", "/Soft Do"),
-               MakeStreamObject("/Subtype/Form/BBox[0 0 90 60]/Resources<</ColorSpace<</Press 8 0 R"
-                                ">>/ExtGState<</Half<</ca .5>>>>>>",
-                                "/Press cs /Half gs 0 1 0 0 .5 scn 10 10 30 20 re f"),
-               "[/DeviceN[/Azure/Magenta/Yellow/Black/Orange]/DeviceCMYK 9 0 R]",
-               MakeStreamObject("/FunctionType 4/Domain[0 1 0 1 0 1 0 1 0 1]"
-                                "/Range[0 1 0 1 0 1 0 1]",
-                                "{pop}")}));
-  RunQRun({"--reduce", (folder + "two.pdf").c_str(), (folder + "flat.pdf").c_str()}, 600, nullptr);
-  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
-  document->Open(MakeInput(Text("flat.pdf")));
-  const PDFObj second = GetPDFPages(document.Get())[1];
-  const PDFObj objects = second.DictGet("Resources"_pdf).DictGet("XObject"_pdf);
-  ASSERT_EQ(objects.DictSize(), 1);
-  EXPECT_EQ(objects.DictValueAt(0).DictGet("ColorSpace"_pdf).ArrayAt(1).ArraySize(), 5);
 }
 
 TEST_F(Pages, ShareThePictureOfWhatAllOfThemMix) {
