@@ -45,6 +45,8 @@ class SpecialObjects : public ObjEnum {
     if (type == PDFObj::kDict) {
       const PDFObj& names = own.DictGet("ColorSpace"_pdf);
       if (HasShortSpaceName(names)) shortNames.Add(names);
+      const PDFObj& named = own.DictGet("Pattern"_pdf);
+      if (named.GetType() == PDFObj::kDict) patterns.Add(named);
     }
     if (type == PDFObj::kDict && own.DictGet("S"_pdf).GetType() == PDFObj::kName) {
       const PDFObj mask = own.DictGet("G"_pdf);
@@ -67,7 +69,8 @@ class SpecialObjects : public ObjEnum {
   BVArray<PDFObj> memberships;  // of layers that an expression combines
   BVArray<PDFObj> shortNames;   // resources that name colour spaces like those of inline images
   BVArray<PDFObj> images, tiles;
-  BVArray<PDFObj> planes;  // gradients with a colour for each place, as browsers write them
+  BVArray<PDFObj> planes;    // gradients with a colour for each place, as browsers write them
+  BVArray<PDFObj> patterns;  // lists of them in resources
 
  private:
   void AddGroup(const PDFObj& form) {
@@ -118,6 +121,66 @@ bool HelpWithPlanes(PDFDoc& document, const BVArray<PDFObj>& planes) {
     });
   }
   return !planes.IsEmpty();
+}
+
+// Ghostscript takes minutes for a gradient with many edges, whose table is fine: as an image it
+// is drawn at once. Null for any other pattern.
+PDFObj MakeImageOfPlane(PDFDoc& document, const PDFObj& pattern) {
+  constexpr i32 kFine = 100;
+  const bool isGradient = pattern.GetType() == PDFObj::kDict;
+  const PDFObj plane = isGradient ? PDFObj(pattern.DictGet("Shading"_pdf)) : PDFObj();
+  if (plane.GetType() != PDFObj::kDict || !plane.DictGet("ShadingType"_pdf).IsIntValue(1)) {
+    return PDFObj();
+  }
+  const PDFObj table = plane.DictGet("Function"_pdf);
+  if (table.GetType() != PDFObj::kStream || !table.DictGet("FunctionType"_pdf).IsIntValue(0)) {
+    return PDFObj();
+  }
+  const BVVector size = PDFArrayToVector(table.DictGet("Size"_pdf), 2),
+                 domain = PDFArrayToVector(plane.DictGet("Domain"_pdf), 4);
+  if (std::min(size[0], size[1]) < kFine) return PDFObj();
+  const PDFObj image = document.Duplicate(table);
+  image.DictSet("Subtype"_pdf, "Image"_pdf);
+  image.DictSet("Width"_pdf, static_cast<i32>(size[0]));
+  image.DictSet("Height"_pdf, static_cast<i32>(size[1]));
+  image.DictSet("BitsPerComponent"_pdf, table.DictGet("BitsPerSample"_pdf));
+  image.DictSet("ColorSpace"_pdf, plane.DictGet("ColorSpace"_pdf));
+  image.DictSet(document.InternName("Interpolate"), true);
+  // Its outer samples stand on the edges.
+  const double width = domain[1] - domain[0], height = domain[3] - domain[2],
+               stepX = width / (size[0] - 1), stepY = height / (size[1] - 1);
+  const PDFObj tile = NewPDFContentStream(
+      &document, BVString::Format("%.8g 0 0 %.8g %.8g %.8g cm /Plane Do", width + stepX,
+                                  -height - stepY, domain[0] - stepX / 2, domain[3] + stepY / 2));
+  const PDFMatrix matrix =
+      ReadPDFMatrix(plane.DictGet("Matrix"_pdf)) * ReadPDFMatrix(pattern.DictGet("Matrix"_pdf));
+  const auto set = [&](const char* key, const BVString& value) {
+    tile.DictSet(document.InternName(key), document.ParseString(value));
+  };
+  set("PatternType", "1");
+  set("PaintType", "1");
+  set("TilingType", "2");
+  set("BBox",
+      BVString::Format("[%.8g %.8g %.8g %.8g]", domain[0], domain[2], domain[1], domain[3]));
+  set("XStep", BVString::Format("%.8g", 2 * width));
+  set("YStep", BVString::Format("%.8g", 2 * height));
+  set("Matrix", BVString::Format("[%.8g %.8g %.8g %.8g %.8g %.8g]", matrix.a, matrix.b, matrix.c,
+                                 matrix.d, matrix.e, matrix.f));
+  set("Resources", "<</XObject<<>>>>");
+  tile.DictGet("Resources"_pdf).DictGet("XObject"_pdf).DictSet(document.InternName("Plane"), image);
+  return tile;
+}
+
+void DrawPlanesAsImages(PDFDoc& document, const BVArray<PDFObj>& lists) {
+  std::map<u64, PDFObj> known;
+  for (const PDFObj& patterns : lists) {
+    for (i32 i = 0; i < patterns.DictSize(); ++i) {
+      const PDFObj pattern = patterns.DictValueAt(i);
+      const auto [image, isNew] = known.try_emplace(pattern.GetSameHash());
+      if (isNew) TryPDFEntry([&] { image->second = MakeImageOfPlane(document, pattern); });
+      if (!image->second.IsNull()) patterns.DictSet(patterns.DictKeyAt(i), image->second);
+    }
+  }
 }
 
 }  // namespace
@@ -171,6 +234,7 @@ Source::Source(const Request& request, bool keepsAnnotations)
     isChanged = true;
   }
   isChanged |= HelpWithPlanes(*document_, special_->planes);
+  if (!special_->planes.IsEmpty()) DrawPlanesAsImages(*document_, special_->patterns);
   isChanged |= KeepInheritedColors(special_->GetGroups());
   isChanged |= NameInitialColors(*document_, GetPages());
   isChanged |= WidenLabRange(*document_, special_->images);
