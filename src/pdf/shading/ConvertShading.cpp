@@ -124,7 +124,7 @@ PDFObj ResampleParts(PDFDoc& document, BVTrafo* trafo, const PDFObj& function, u
 // document has for reading programs: so many of their numbers are done in the time of a byte.
 void TakePrograms(PDFDoc& document, const PDFObj& function, const PDFShadingFunctions& functions,
                   i64 runs) {
-  constexpr i64 kNumbersOfByte = 8;
+  constexpr i64 kNumbersOfByte = 4;
   bool isProgram = IsOfType(function, kCalculator);
   const i32 parts = function.GetType() == PDFObj::kArray ? function.ArraySize() : 0;
   for (i32 i = 0; i < parts; ++i) {

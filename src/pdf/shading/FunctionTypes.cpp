@@ -56,7 +56,7 @@ void BVPDFLutTrafo::ReadSamples(const PDFObj& function, i32 inputs, i32 outputs,
   limits.TakeValues(values);
   // Each ink of each color space may ask for a table anew, as for a program: so many samples take
   // as long as a byte of one.
-  constexpr i64 kSamplesOfByte = 4;
+  constexpr i64 kSamplesOfByte = 2;
   PDFDoc* const document = function.Resolve().GetOwner();
   if (document && !document->TakeCalculatorBytes(values / kSamplesOfByte)) {
     ThrowPDFError(pdfErrBadData, "Functions with too many samples", "BVPDFLutTrafo", __LINE__);
