@@ -288,15 +288,17 @@ TEST(ICCProfilePrtr, TintsAndOverprintsComeBackAsTheyWere) {
     BVTrafo& device;
     u32 pcs;
     i32 gridSize;
+    bool isSeparated;  // else a search finds the inks
     double mean, largest;
-  } kCases[] = {{press, kColorLab, 33, 0.2, 1.2},
-                {driver, kColorLab, 33, 0.2, 1.2},
-                {press, kColorXYZ, 17, 0.8, 2.8}};
-  for (const auto& [device, pcs, gridSize, mean, largest] : kCases) {
+  } kCases[] = {{press, kColorLab, 33, true, 0.2, 1.2},
+                {driver, kColorLab, 33, false, 0.2, 1.2},
+                {press, kColorXYZ, 17, true, 0.8, 2.8},
+                {press, kColorLab, 17, false, 0.6, 2.4}};
+  for (const auto& [device, pcs, gridSize, isSeparated, mean, largest] : kCases) {
     const u32 type = device.GetSrcType();
     BVICCProfilePrtr profile;
     profile.GetHeader().pcs = pcs;
-    if (type == kColorCMYK) profile.SetSeparation(separation.Get(), false);
+    if (isSeparated) profile.SetSeparation(separation.Get(), false);
     profile.CalcPrtrTables(&device, {0, 17, 0, 0, gridSize, 0, 0});
     BVMatrix colors(3, 0, kColorCMY);
     for (i32 i = 1; i <= kSteps; ++i) {
@@ -311,8 +313,8 @@ TEST(ICCProfilePrtr, TintsAndOverprintsComeBackAsTheyWere) {
       }
     }
     const BVVector misses = GetRoundTrip(profile, kIntentRelative, ConvertColors(type, colors));
-    EXPECT_LT(misses.GetMean(), mean) << type << " " << pcs;
-    EXPECT_LT(misses.GetMax(), largest) << type << " " << pcs;
+    EXPECT_LT(misses.GetMean(), mean) << type << " " << pcs << " " << isSeparated;
+    EXPECT_LT(misses.GetMax(), largest) << type << " " << pcs << " " << isSeparated;
     const BVVector cyan = ConvertColor(type, BVVector(3, kColorCMY, 70, 0, 0));
     const BVVector found = profile.GetInverseTrafo(kIntentRelative)
                                ->Apply(profile.GetForwardTrafo(kIntentRelative)->Apply(cyan));
