@@ -57,9 +57,8 @@ class PDFProfileTaggerProcessor : public PDFColorProcessor {
   };
   // Images that would share a profile, and so could do with an output intent.
   struct Group {
-    BVString name;
-    i32 count = 0;
     BVProfileSpec profile;
+    i32 count = 0;
     u32 profileNumber = 0;
   };
 
@@ -73,10 +72,10 @@ class PDFProfileTaggerProcessor : public PDFColorProcessor {
   void TagImages();
   void SetProfile(const TaggerImageInfo& info, BVProfileSpec profile);
   void OptimizeOutputIntent();
-  BVArray<BVString> GroupImages(std::vector<Group>& groups);
-  const Group* ChooseGroup(const std::vector<Group>& groups) const;
+  std::vector<i32> GroupImages(std::vector<Group>& groups);
+  i32 ChooseGroup(const std::vector<Group>& groups) const;
   bool UseAsOutputIntent(const Group& group);
-  i32 FindCandidate(const BVString& name) const;
+  i32 FindCandidate(const BVProfileSpec& profile) const;
   void AddAnnotations();
   void UpdatePDFXVersion();
 

@@ -518,6 +518,31 @@ TEST_F(TaggerDocument, OutputIntentThatSuitsMostImages) {
   EXPECT_EQ(report_.GetListValue("EmbeddedProfilesBefore", 0), ReadPress(1)->GetName().TrimChars());
 }
 
+// Presses may have profiles of one name.
+TEST_F(TaggerDocument, OutputIntentsAreKnownByWhatTheyHold) {
+  std::string profiles[2];
+  for (const i32 press : {0, 1}) {
+    const BVPtr<BVICCProfile> profile = ReadPress(press);
+    profile->SetText(FourCC("desc"), "House press");
+    const BVFileSpec file = GetFile(press == 0 ? "house0.icc" : "house1.icc");
+    profile->WriteFile(file);
+    profiles[press] = ReadAll(file);
+    settings_.SetString(press == 0 ? "Profiles/a" : "Profiles/b", file.GetPath());
+  }
+  settings_.SetString("OptimizeOutputIntent", "1");
+  for (const i32 intent : {0, 1}) {
+    RunDocument({MakeImage(kCMYK, MakeSamples(0)), MakeStreamObject("/N 4", profiles[intent])},
+                "/OutputIntents[<</Type/OutputIntent/S/GTS_PDFX/OutputConditionIdentifier(Custom)"
+                "/DestOutputProfile 8 0 R>>]");
+    EXPECT_TRUE(GetColorSpace(7).IsName("DeviceCMYK"_pdf));
+    const BVPtr<BVICCProfile> found =
+        GetPDFXOutputProfile(result_.Get(), false, nullptr).GetProfile();
+    const BVPtr<BVICCProfile> expected = ReadPress(0);
+    EXPECT_TRUE(found->FindTag(FourCC("A2B0"))->IsSameData(*expected->FindTag(FourCC("A2B0"))));
+    EXPECT_STREQ(report_.GetValue("ChangedOutputIntent").CStr(), intent == 0 ? "0" : "1");
+  }
+}
+
 // What the test has found is told, also where nothing follows from it.
 TEST_F(TaggerDocument, ImagesThatNeedNoNewProfileFitTheirs) {
   settings_.SetString("OptimizeOutputIntent", "1");
