@@ -6,6 +6,8 @@
 #include <atomic>
 #include <map>
 #include <memory>
+#include <utility>
+#include <vector>
 
 #include "convert/pdf/ColorSpaces.h"
 #include "convert/pdf/ImageData.h"
@@ -57,9 +59,9 @@ class PDFImages {
   // converts the matte.
   bool RemoveMatte(const PDFObj& image);
   void ConvertMatte(const PDFObj& image, const PDFObj& space, const PDFConvertedSpace& converted);
-  // Gives the image a copy of its soft mask, since images that stay as they are may share it. The
-  // first one for that purpose is new.
-  PDFObj TakeOwnMask(const PDFObj& image, bool keepsMatte, bool& isNew);
+  // Gives the image a copy of its soft mask with this matte, or with none if it is empty: other
+  // images may share the mask, and need another matte.
+  void TakeOwnMask(const PDFObj& image, const PDFObj& matte);
 
   // A mask that hides the pixels which a range of colours does.
   PDFObj MakeStencil(const PDFObj& image, const PDFObj& key, i32 bits) const;
@@ -88,7 +90,7 @@ class PDFImages {
   BVArray<Palette> palettes_;
   BVArray<ToCount> toCount_;
   BVArray<ToProcess> toProcess_;
-  std::map<u64, PDFPlacedImage> places_;             // by PDFObj::GetSameHash
-  std::map<std::pair<u32, bool>, PDFObj> ownMasks_;  // by the originals, and by their purpose
+  std::map<u64, PDFPlacedImage> places_;                            // by PDFObj::GetSameHash
+  std::map<std::pair<u32, std::vector<double>>, PDFObj> ownMasks_;  // by originals and mattes
   const std::shared_ptr<std::atomic<bool>> damage_ = std::make_shared<std::atomic<bool>>();
 };

@@ -91,18 +91,21 @@ bool PDFImages::RemoveMatte(const PDFObj& image) {
   options.filter =
       processor_.GetCompressionFilter("FlateDecode"_pdf, false, space, false, isWide ? 16 : 8);
   WritePDFImage(*pixMap, {}, processor_.GetDoc(), image, options);
-  bool isNew;
-  TakeOwnMask(image, false, isNew).DictRemove("Matte"_pdf);
+  TakeOwnMask(image, PDFObj::NewArray());
   return true;
 }
 
-PDFObj PDFImages::TakeOwnMask(const PDFObj& image, bool keepsMatte, bool& isNew) {
+void PDFImages::TakeOwnMask(const PDFObj& image, const PDFObj& matte) {
   const PDFObj original = image.DictGet("SMask"_pdf);
-  PDFObj& own = ownMasks_[{original.GetObjNum(), keepsMatte}];
-  isNew = own.IsNull();
-  if (isNew) own = processor_.GetDoc()->Duplicate(original);
+  std::vector<double> values;
+  for (const PDFObj& value : GetItems(matte)) values.push_back(value.GetReal());
+  PDFObj& own = ownMasks_[{original.GetObjNum(), values}];
+  if (own.IsNull()) {
+    own = processor_.GetDoc()->Duplicate(original);
+    own.DictRemove("Matte"_pdf);
+    if (!values.empty()) own.DictSet("Matte"_pdf, matte);
+  }
   image.DictSet("SMask"_pdf, own);
-  return own;
 }
 
 void PDFImages::ConvertMatte(const PDFObj& image, const PDFObj& space,
@@ -112,13 +115,10 @@ void PDFImages::ConvertMatte(const PDFObj& image, const PDFObj& space,
       matte.ArraySize() != GetPDFColorSpaceComponentCount(space)) {
     return;
   }
-  bool isNew;
-  const PDFObj mask = TakeOwnMask(image, true, isNew);
-  if (!isNew) return;
   const BVVector color = converted.trafo->Apply(PDFColorToVector(GetItems(matte), space));
   const PDFObj result = PDFObj::NewArray();
   SetPDFColorArray(result, color, converted.space);
-  mask.DictSet("Matte"_pdf, result);
+  TakeOwnMask(image, result);
 }
 
 // The samples that are left are plain ones.

@@ -1,6 +1,7 @@
 // What becomes of the images of a document: RGB and gray turn into CMYK, other colours stay.
 #include "base/core/Error_test.h"
 #include "base/platform/Parallel.h"
+#include "color/cie/ICCIntent.h"
 #include "color/table/LinkGenericTrafo.h"
 #include "convert/pdf/Conversion_test.h"
 #include "convert/pdf/ImageData.h"
@@ -237,6 +238,27 @@ TEST_F(Images, MattesAreTakenOut) {
                                  "/Matte[1 0 0]",
                                  "\x80\x80")});
   EXPECT_EQ(Show(getMatte(5)), "[ 0 1 1 0]");
+}
+
+// Such a mask may serve several images, whose colours become others.
+TEST_F(Images, MattesBecomeWhatTheirImagesDo) {
+  matcher_.chooseRGBTrafo = [](const BVColorSpaceRequest& request) {
+    const bool isPlain = request.intent != kIntentSaturation;
+    return BVNew<BVDefaultColorTrafo>(kColorRGB, isPlain ? kColorCMYK : kColorGray);
+  };
+  const std::string image =
+      "/Subtype/Image/SMask 8 0 R/Width 1/Height 1/BitsPerComponent 8"
+      "/ColorSpace/DeviceRGB";
+  Convert("/I Do /J Do /K Do", "/Resources<</XObject<</I 5 0 R/J 6 0 R/K 7 0 R>>>>",
+          {MakeStreamObject(image, "abc"), MakeStreamObject(image + "/Intent/Saturation", "abc"),
+           MakeStreamObject(image, "def"),
+           MakeStreamObject("/Subtype/Image/Width 2/Height 1/BitsPerComponent 8"
+                            "/ColorSpace/DeviceGray/Matte[1 1 1]",
+                            "\x80\x80")});
+  const auto getMask = [this](u32 number) { return GetObject(number).DictGet("SMask"_pdf); };
+  EXPECT_EQ(Show(getMask(5).DictGet("Matte"_pdf)), "[ 0 0 0 0]");
+  EXPECT_EQ(Show(getMask(6).DictGet("Matte"_pdf)), "[ 1]");
+  EXPECT_EQ(getMask(7).GetObjNum(), getMask(5).GetObjNum());
 }
 
 TEST_F(Images, JPEG2000) {
