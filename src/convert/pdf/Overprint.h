@@ -34,6 +34,8 @@ void NameProcessInks(PDFColorProcessor& processor, PDFPaintedColor& color);
 // Whether it depends on the colour which inks PreserveOverprint leaves in its space.
 bool MayDropInks(PDFColorProcessor& processor, const PDFPaintedColor& source,
                  const PDFPaintedColor& result);
+// Whether PreserveOverprint has found that nothing is seen of the colour.
+bool IsHidden(PDFColorProcessor& processor, const PDFPaintedColor& result);
 // Colours of one kind are treated alike by PreserveOverprint, unless it changes their inks.
 i32 GetOverprintKind(PDFColorProcessor& processor, const PDFPaintedColor& source,
                      const PDFPaintedColor& result);

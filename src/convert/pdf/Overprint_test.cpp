@@ -376,6 +376,19 @@ TEST_F(Overprint, WhiteThatIsNotPrinted) {
   }
 }
 
+// What shows white as invisible serves no other colours, and those share a form all the same.
+TEST_F(Overprint, AFormServesAllColorsOfAProof) {
+  matcher_.cmykTrafo = BVNew<BVDefaultColorTrafo>(kColorCMYK, kColorRGB);
+  matcher_.settings.documentConversion = true;
+  matcher_.settings.documentConversionIntent = kIntentAbsolute;
+  Convert("/O gs 0 0 0 0 k /Fm Do 0 0 0 1 k /Fm Do 0.5 0 0 0 k /Fm Do 0 0 0 0 k /Fm Do",
+          "/Resources<</ExtGState<</O<</op true/OPM 1>>>>/XObject<</Fm 5 0 R>>>>",
+          {MakeFormObject("", "1 1 1 1 re f")}, {{"PreserveOverprint", "1"}});
+  EXPECT_EQ(
+      GetContent(),
+      "/O gs /cs0 cs 0 scn /Fm Do 0.1 0.1 0.1 rg /im0 Do 0.5 1 1 rg /im0 Do /cs0 cs 0 scn /Fm Do ");
+}
+
 // A spot colour leaves all other inks alone, and so does what stands for it.
 TEST_F(Overprint, SpotColorsOfZeroStayInvisible) {
   matcher_.settings.spotColorRules = BVNew<BVSpotColorRulesLib>();
