@@ -172,13 +172,19 @@ PDFObj MakeImageOfPlane(PDFDoc& document, const PDFObj& pattern) {
 }
 
 void DrawPlanesAsImages(PDFDoc& document, const BVArray<PDFObj>& lists) {
-  std::map<u64, PDFObj> known;
+  struct Known {
+    PDFObj pattern, image;  // the pattern is held, as another one could get its address
+  };
+  std::map<u64, Known> known;
   for (const PDFObj& patterns : lists) {
     for (i32 i = 0; i < patterns.DictSize(); ++i) {
       const PDFObj pattern = patterns.DictValueAt(i);
-      const auto [image, isNew] = known.try_emplace(pattern.GetSameHash());
-      if (isNew) TryPDFEntry([&] { image->second = MakeImageOfPlane(document, pattern); });
-      if (!image->second.IsNull()) patterns.DictSet(patterns.DictKeyAt(i), image->second);
+      Known& found = known[pattern.GetSameHash()];
+      if (found.pattern.IsNull()) {
+        found.pattern = pattern;
+        TryPDFEntry([&] { found.image = MakeImageOfPlane(document, pattern); });
+      }
+      if (!found.image.IsNull()) patterns.DictSet(patterns.DictKeyAt(i), found.image);
     }
   }
 }
