@@ -549,16 +549,22 @@ TEST_F(TrivoCMM, GrayOnOneOfTwoInksIsBlackAlone) {
 
 // Colour by colour, to the last bit: a document may have both.
 TEST_F(TrivoCMM, LinksOnDemandAreThoseThatAreCalculatedWhole) {
-  for (const u32 intent : {10u, 1u}) {  // inks are searched, and taken from the profile
+  TestPress inks(7);
+  const BVPtr<BVICCProfilePrtr> seven = BVNew<BVICCProfilePrtr>();
+  seven->CalcPrtrTables(&inks, {4, 4, 0, 9, 9, 0, 0});
+  const BVPtr<BVICCProfile> four = Load(kPress);
+  i32 kept = 0;
+  // Inks are searched, and taken from the profile.
+  for (const auto& [press, intent] : {std::pair{four, 10u}, {four, 1u}, {seven, 1u}}) {
     BVProfileChain chain;
-    chain.steps = {{Load(kScreen), intent, BVProfileChain::kAutomaticLink}, {Load(kPress), 0, 0}};
+    chain.steps = {{Load(kScreen), intent, BVProfileChain::kAutomaticLink}, {press, 0, 0}};
     BVTrafoList draft, whole, known;
     bool hasDraft = false;
     chain.hasDraft = &hasDraft;
     selector.AppendChainTrafos(&draft, chain);
     EXPECT_TRUE(hasDraft);
     const BVMatrix few = draft.ApplyMatrix(MakeRandomPatches(kColorRGB, 20, 0, 3), nullptr);
-    EXPECT_EQ(CountFiles(), intent == 10 ? 0 : 1);  // nothing is written for a few colours
+    EXPECT_EQ(CountFiles(), kept++);  // nothing is written for a few colours
 
     chain.hasDraft = nullptr;
     selector.AppendChainTrafos(&whole, chain);

@@ -125,14 +125,16 @@ BVPtr<BVICCDeviceProfileLink> LinkCalculation::RunOnDemand() {
 }
 
 // Links between inks search a whole table at once, from coarse to fine. For colours of a display
-// each point of the table has a search of its own.
+// each point of the table has a search of its own, as long as further inks follow from CMYK.
 bool LinkCalculation::IsSearchedByPoint() const {
+  const bool followsCMYK = params_.GetDstType() == kColorCMYK ||
+                           (params_.multiColor && params_.multiColor->IsGenerating());
   switch (params_.linkType) {
     case kLinkByProfile:
     case kLinkMaxBlack:
     case kLinkMinBlack:
     case kLinkNewSeparation:
-      return params_.GetSrcType() == kColorRGB && params_.GetDstType() == kColorCMYK && !SavesInk();
+      return params_.GetSrcType() == kColorRGB && followsCMYK && !SavesInk();
     default:
       return false;
   }
