@@ -1510,6 +1510,34 @@ TEST_F(Pages, ThatAreNotChosenStayAsTheyAre) {
   }
 }
 
+// They also keep what is left of them while the others are flattened.
+TEST_F(Pages, ThatAreNotChosenKeepTheirNotes) {
+  const std::string page =
+      "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Resources<<>>"
+      "/Group<</S/Transparency/CS/DeviceRGB>>/Annots[6 0 R]>>";
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                         "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 120 60]>>", page,
+                         page, MakeStreamObject("", ".6 0 0 0 k 0 0 120 60 re f"),
+                         "<</Subtype/Highlight/F 4/Rect[10 10 50 50]/AP<</N 7 0 R>>>>",
+                         MakeStreamObject("/Subtype/Form/BBox[0 0 40 40]/Resources<</ExtGState"
+                                          "<</Marker<</BM/Multiply>>>>>>",
+                                          "/Marker gs 0 0 1 0 k 0 0 40 40 re f")}));
+  Set("PageRange", "2");
+  Set("PageRangeOption", "1");
+  Set("TR_Reduce", "1");
+  Set("TR_RasterResolution", "72");
+  for (const char* rasterizes : {"0", "1"}) {
+    Set("TR_Rasterize", rasterizes);
+    ASSERT_EQ(Convert("out.pdf"), "");
+    const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+    document->Open(BVNew<BVFile>(BVFileSpec((folder + "out.pdf").c_str()), BVFile::kRead));
+    const BVArray<PDFObj> pages = GetPDFPages(document.Get());
+    EXPECT_EQ(pages[0].DictGet("Annots"_pdf).ArraySize(), 1) << rasterizes;
+    EXPECT_TRUE(pages[0].DictHas("Group"_pdf)) << rasterizes;
+    EXPECT_EQ(pages[1].DictGet("Annots"_pdf).ArraySize(), 0) << rasterizes;
+  }
+}
+
 // Ghostscript does not decrypt functions that are not packed.
 TEST_F(Pages, ShowGradientsOfProtectedDocuments) {
   Put("open.pdf",

@@ -16,6 +16,7 @@
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Fields.h"
 #include "pdf/document/Forgiving.h"
+#include "pdf/document/HiddenPages.h"
 #include "pdf/document/ImageXObject.h"
 #include "pdf/document/Marks.h"
 #include "pdf/document/OptionalContent.h"
@@ -209,7 +210,9 @@ void RasterPDF::EmptyPage(i32 index) {
 }
 
 void RasterPDF::ReplacePage(i32 index, const BVFileSpec& file) {
-  const PDFObj page = GetPages().GetAt(index), image = NewImage(file);
+  const PDFObj page = GetPages().GetAt(index);
+  if (IsPDFPageHidden(page)) return;
+  const PDFObj image = NewImage(file);
   const PDFRect sheet(GetPDFPageAttribute(page, "MediaBox"_pdf));
   EmptyPage(index);
   GetPDFResourceCategory(page, "XObject"_pdf, true).DictSet("Image"_pdf, image);
@@ -246,6 +249,7 @@ void RasterPDF::AddContent(i32 page, const BVString& content) {
 
 std::vector<PDFRect> RasterPDF::RemoveMixedAnnotations(i32 index) {
   const PDFObj page = GetPages().GetAt(index);
+  if (IsPDFPageHidden(page)) return {};
   const BVArray<PDFObj> all = GetPDFAnnotations(page);
   const PDFObj others = PDFObj::NewArray(all.GetCount());
   std::vector<PDFRect> places;

@@ -29,6 +29,7 @@ class RasterPDF {
   // Leaves nothing that the page paints, nor its tags.
   void EmptyPage(i32 page);
   // The image covers the media box of the page, which is turned as before. `page` counts from 0.
+  // Hidden pages stay as they are.
   void ReplacePage(i32 page, const BVFileSpec& image);
 
   // For pages that keep objects. What these add lies over all that the page paints.

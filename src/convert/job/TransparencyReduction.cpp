@@ -58,7 +58,7 @@ bool HasMixture(const BVPtr<PDFDoc>& document, const PDFInfo& info) {
   const BVArray<PDFObj>& pages = info.GetPages();
   return info.HasTransparency() || std::any_of(pages.begin(), pages.end(), [&](const PDFObj& page) {
            const BVArray<PDFObj> notes = GetPDFAnnotations(page);
-           return std::any_of(notes.begin(), notes.end(), isMixed);
+           return !IsPDFPageHidden(page) && std::any_of(notes.begin(), notes.end(), isMixed);
          });
 }
 

@@ -28,6 +28,16 @@ void HidePDFPage(PDFDoc* doc, const PDFObj& page) {
   own.DictSet("LastModified"_pdf, doc->GetDateString());
 }
 
+bool IsPDFPageHidden(const PDFObj& page) {
+  PDFObj store = page;
+  for (const PDFAtom key : {"PieceInfo"_pdf, kOwnData, "Private"_pdf}) {
+    store = PDFObj(store.DictGet(key));
+    if (store.GetType() != PDFObj::kDict) return false;
+  }
+  // An empty one is that of a page without contents.
+  return store.DictSize() == 0 || store.DictHas("Contents"_pdf) || store.DictHas("Resources"_pdf);
+}
+
 bool UnhidePDFPage(PDFDoc* doc, const PDFObj& page) {
   const PDFObj pieces = page.DictGet("PieceInfo"_pdf);
   if (pieces.GetType() != PDFObj::kDict) return false;
