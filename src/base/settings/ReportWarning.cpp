@@ -57,6 +57,7 @@ constexpr Warning kWarnings[] = {
     {"OverprintHidesColors", 1},
     {"NoInkSaving", 1},
     {"FlatteningProblem", 1},
+    {"SpotColorLooksDiffer", 1},
 };
 constexpr i32 kWarningCount = sizeof kWarnings / sizeof *kWarnings;
 

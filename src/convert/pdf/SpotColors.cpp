@@ -359,7 +359,9 @@ BVInkColorSpace PDFSpotColors::Conversion::ResolveAlternates(PDFSpotRules& rules
                                                              const BVInkColorSpace& spots) {
   BVInkColorSpace unseen;
   for (const BVString& ink : spots.GetChannelNames()) {
-    if (!rules.IsFromAlternate(ink)) continue;
+    const bool decides = rules.IsFromAlternate(ink);
+    if (inks_.GetChannelCount() == 1) owner_.CompareLook(space_, ink, decides);
+    if (!decides) continue;
     const BVArray<BVVector> tints = GetAlternateTints(ink);
     if (tints.IsEmpty()) {
       unseen.AddChannel(ink);

@@ -6,6 +6,9 @@
 // pages, and _report sums up.
 #pragma once
 
+#include <map>
+#include <set>
+
 #include "convert/pdf/ColorSpaces.h"
 
 class PDFSpotColors {
@@ -53,6 +56,10 @@ class PDFSpotColors {
   PDFObj GetMergedSpace(const MergedInks& inks);
   BVPtr<BVTrafo> NewMergedTrafo(const MergedInks& inks, u32 type) const;
 
+  // An ink gets one colour: that of the first space which decides about it.
+  void CompareLook(const PDFObj& separation, const BVString& ink, bool decides);
+  BVVector GetSolidLook(const PDFObj& separation) const;
+
   void CollectSpaces();
   void CheckNames();
   void ConvertSpaces(bool onlySingleInks, BVInkColorSpace (&pending)[2]);
@@ -64,4 +71,6 @@ class PDFSpotColors {
   PDFObj separations_;  // the Separation space of each ink, by its name
   PDFObj process_;      // the process inks of all NChannel spaces
   BVArray<PDFObj> deviceNSpaces_;
+  std::map<BVString, BVVector> looks_;  // of the solid inks whose colour the document decides
+  std::set<BVString> ambiguousInks_;    // that it shows in another one as well
 };

@@ -4,8 +4,15 @@
 
 #include "base/core/Error.h"
 #include "base/settings/ReportWarning.h"
+#include "color/cie/ColorDifference.h"
+#include "color/cie/ICCIntent.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
 #include "convert/pdf/SpotColors.h"
 #include "convert/pdf/SpotRules.h"
+#include "math/trafo/TrafoList.h"
+#include "pdf/document/ColorTrafos.h"
+#include "pdf/document/Forgiving.h"
 
 namespace {
 
@@ -62,6 +69,30 @@ bool NeedsWarning(const BVSpotColorReportItem& item, PDFColorProcessor& processo
 
 }  // namespace
 
+void PDFSpotColors::CompareLook(const PDFObj& separation, const BVString& ink, bool decides) {
+  // CMYK shows brilliant inks much duller than Lab does.
+  constexpr double kOtherColor = 15;
+  if (!decides && !looks_.contains(ink)) return;
+  TryPDFEntry([&] {
+    const BVVector look = GetSolidLook(separation);
+    const BVVector& first = looks_.try_emplace(ink, look).first->second;
+    if (first.GetType() != look.GetType()) return;
+    if (BVColorDifference(kDeltaE2000).CalcDelta(first, look) < kOtherColor) return;
+    ambiguousInks_.insert(ink);
+    processor_.Warn("SpotColorLooksDiffer");
+  });
+}
+
+// In Lab, but for CMYK of an unknown press.
+BVVector PDFSpotColors::GetSolidLook(const PDFObj& separation) const {
+  const BVPtr<BVTrafoList> tints = NewPDFTintTrafo(separation);
+  const BVVector color = tints->Apply(BVVector(1, kColor1CLR, 100));
+  if (color.GetType() != kColorCMYK) return ConvertColor(kColorLab, color);
+  BVProfileSpec press = processor_.GetColorMatcher()->settings.docColorSpaceProfile;
+  const bool isKnown = press.IsDefined() && press.GetProfile()->GetColorSpace() == kColorCMYK;
+  return isKnown ? press.GetProfile()->GetForwardTrafo(kIntentRelative)->Apply(color) : color;
+}
+
 void PDFSpotColors::WriteReport(BVReport* report) {
   if (!report) return;
   BVICCColorMatcher* const matcher = processor_.GetColorMatcher();
@@ -87,6 +118,7 @@ void PDFSpotColors::WriteReport(BVReport* report) {
       const BVString gradation = matcher->GetGradationName(item.GetName(), false);
       if (!gradation.IsEmpty()) record.SetString("Gradation", gradation);
     }
+    if (ambiguousInks_.contains(item.GetName())) record.SetBool("LooksDiffer", true);
     report->AddRecordToList(kList, record);
     if (NeedsWarning(item, processor_)) {
       const bool isClipped = processor_.settings.SpotColorClipLimit >= 6;

@@ -739,6 +739,36 @@ TEST_F(SpotConversion, ADocumentIsConverted) {
   }
 }
 
+// Two documents that became one may mean different inks by "Spot 1".
+TEST_F(SpotConversion, InksThatADocumentShowsInTwoWaysAreNamed) {
+  const auto makeInk = [](const std::string& name, const std::string& solid) {
+    return "[/Separation/" + name + "/DeviceCMYK<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[" +
+           solid + "]/N 1>>]";
+  };
+  const std::string file =
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R/Resources<</ColorSpace"
+               "<</A" +
+                   makeInk("Gold", "0 .2 .8 .1") + "/B" + makeInk("Gold", "0 .2 .8 .12") + "/C" +
+                   makeInk("Spot", "0 .2 .8 .1") + "/D" + makeInk("Spot", ".9 .1 0 0") + ">>>>>>",
+               MakeStreamObject("",
+                                "/A cs 1 scn 0 0 9 9 re f /B cs 1 scn 0 0 9 9 re f "
+                                "/C cs 1 scn 0 0 9 9 re f /D cs 1 scn 0 0 9 9 re f")});
+  rules_->RemoveAllItems();
+  AddRule("*", BVSpotColorRule::kFromAlternate);
+  PDFColorProcessor processor;
+  processor.SetColorMatcher(&matcher_);
+  processor.SetReport(&report_);
+  processor.Process(MakeInput(file).Get(), BVNew<BVBuffer>().Get(), nullptr);
+  EXPECT_STREQ(report_.GetListValue("Warning", 0).CStr(), "SpotColorLooksDiffer");
+  std::string inks;
+  for (i32 i = 0; i < report_.GetListCount("SpotColorProcessed"); ++i) {
+    const BVDataBase* const record = report_.GetListRecord("SpotColorProcessed", i);
+    if (record->GetBool("LooksDiffer")) inks += record->GetString("Name").CStr();
+  }
+  EXPECT_EQ(inks, "Spot");
+}
+
 TEST_F(SpotReport, OneRecordForEachInkAndWhatBecameOfIt) {
   rules_->RemoveAllItems();
   AddRule("Doc", BVSpotColorRule::kFromAlternate);
