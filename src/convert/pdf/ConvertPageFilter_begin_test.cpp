@@ -251,4 +251,25 @@ TEST_F(ContentBegin, UnusedOverprintOfOwnStates) {
   }
 }
 
+// A form that lies alike on two pages may be cut in two ways.
+TEST_F(ContentBegin, FormsAreConvertedInTheBoxOfTheirPage) {
+  const std::string page =
+      "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Resources<</XObject"
+      "<</F 6 0 R>>>>/TrimBox";
+  ConvertFile(
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 90 90]>>",
+               page + "[0 0 40 90]>>", page + "[50 0 90 90]>>", MakeStreamObject("", "/F Do"),
+               MakeFormObject("", "1 0 0 rg 0 0 9 9 re f 60 0 9 9 re f")}),
+      {{"ConvertBox", "TrimBox"}});
+  const BVArray<PDFObj> pages = GetPDFPages(result_.Get());
+  std::string contents[2];
+  for (const i32 i : {0, 1}) {
+    const PDFObj forms = pages[i].DictGet("Resources"_pdf).DictGet("XObject"_pdf);
+    contents[i] = ReadText(*forms.DictValueAt(0).OpenStream(PDFStream::kDecoded));
+  }
+  EXPECT_EQ(contents[0], "0 1 1 0 k 0 0 9 9 re f 1 0 0 rg 60 0 9 9 re f ");
+  EXPECT_EQ(contents[1], "1 0 0 rg 0 0 9 9 re f 0 1 1 0 k 60 0 9 9 re f ");
+}
+
 }  // namespace

@@ -150,6 +150,11 @@ BVString PDFConvertPageFilter::DescribeDrawing(const PDFPaintElement& element,
   if (IsCutByBox(element)) {
     const PDFMatrix& m = state_.GetCTM();
     text += BVString::Format("/%.9g %.9g %.9g %.9g %.9g %.9g", m.a, m.b, m.c, m.d, m.e, m.f);
+    if (convertBox_.IsSet()) {  // that of the page
+      text += BVString::Format(" in %.9g %.9g %.9g %.9g", convertBox_.GetLeft(),
+                               convertBox_.GetBottom(), convertBox_.GetWidth(),
+                               convertBox_.GetHeight());
+    }
   }
   if (IsOnRuledLayer()) text += "/OC";
   if (settings_.SetTransparencyCS)
