@@ -297,11 +297,7 @@ bool IsDrawn(const PageFaults& faults, const BVFileSpec& image) {
 // Pages that cannot be drawn stay as they came.
 void Flattening::Restore(const Mixture& mixture) {
   for (const Mixture::Page& own : mixture.pages) {
-    const PDFObj page = result_.GetPages().GetAt(own.index);
-    page.DictRemoveAll();
-    for (i32 i = 0; i < own.original.DictSize(); ++i) {
-      page.DictSet(own.original.DictKeyAt(i), own.original.DictValueAt(i));
-    }
+    result_.RestorePage(own.index, own.original);
     Note(own.index, "it is still transparent, since Ghostscript cannot draw it");
   }
 }

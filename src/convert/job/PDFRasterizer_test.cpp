@@ -171,6 +171,29 @@ TEST_F(RasterPages, KeepFieldsThatTheImageLacks) {
 }
 
 // A press of other inks than CMYK could not print an image that has them, even if they are empty.
+TEST_F(RasterPages, HaveTheirTagsWhenTheyComeBack) {
+  const std::string document =
+      Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R>>",
+                             "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
+                             "<</Type/Page/Parent 2 0 R/Contents 4 0 R/StructParents 0>>",
+                             MakeStreamObject("", "/P <</MCID 0>> BDC 0 0 5 5 re f EMC"),
+                             "<</Type/StructTreeRoot/K 6 0 R/ParentTree<</Nums[0[6 0 R]]>>>>",
+                             "<</Type/StructElem/S/P/P 5 0 R/Pg 3 0 R/K 0>>"}));
+  for (const bool comesBack : {false, true}) {
+    RasterPDF result(BVFileSpec(document.c_str()));
+    const PDFObj entries = result.GetPages()[0].Resolve().Clone();
+    result.EmptyPage(0);
+    if (comesBack) result.RestorePage(0, entries);
+    result.SaveTo(BVFileSpec((folder + "out.pdf").c_str()));
+    PDFDoc saved;
+    saved.Open(BVNew<BVFile>(BVFileSpec((folder + "out.pdf").c_str()), BVFile::kRead));
+    const PDFObj tags = saved.GetRoot().DictGet(saved.InternName("StructTreeRoot"));
+    EXPECT_EQ(tags.IsNull(), !comesBack);
+    const std::string content = ReadData(GetPDFPages(&saved)[0].DictGet("Contents"_pdf));
+    EXPECT_EQ(content.find("0 0 5 5 re") != std::string::npos, comesBack);
+  }
+}
+
 TEST_F(RasterPages, HaveNoEmptyProcessInks) {
   const std::string gold =
       "/Resources<</ColorSpace<</Gold[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1"

@@ -266,6 +266,17 @@ std::vector<PDFRect> RasterPDF::RemoveMixedAnnotations(i32 index) {
   return places;
 }
 
+void RasterPDF::RestorePage(i32 index, const PDFObj& entries) {
+  const PDFObj page = GetPages().GetAt(index);
+  page.DictRemoveAll();
+  for (i32 i = 0; i < entries.DictSize(); ++i) {
+    page.DictSet(entries.DictKeyAt(i), entries.DictValueAt(i));
+  }
+  for (i32 i = pictures_.GetCount(); i-- > 0;) {
+    if (PDFObj::IsSame(pictures_.GetAt(i), page)) pictures_.RemoveAt(i);
+  }
+}
+
 BVTrafo* RasterPDF::FindPress() {
   if (press_) return press_->GetOrNull();
   press_.emplace();

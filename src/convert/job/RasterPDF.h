@@ -40,6 +40,8 @@ class RasterPDF {
   // Takes out annotations that are mixed with the page, as far as they print, and answers where
   // they were.
   std::vector<PDFRect> RemoveMixedAnnotations(i32 page);
+  // Gives the page the entries that it had, also after EmptyPage. Its tags stay then.
+  void RestorePage(i32 page, const PDFObj& entries);
   // Of the pictures in RGB that follow; null for that of the device.
   void SetRGBSpace(const PDFObj& space) { rgbSpace_ = space; }
 
@@ -59,6 +61,6 @@ class RasterPDF {
   PDFObj rgbSpace_;
   BVArray<BVInkColorSpace> inkSpaces_;
   BVArray<PDFObj> colorSpaces_;
-  BVArray<PDFObj> fields_;    // of the pages that are replaced
-  BVArray<PDFObj> pictures_;  // these pages
+  BVArray<PDFObj> fields_;    // that became part of a picture
+  BVArray<PDFObj> pictures_;  // pages without any objects of their own
 };
