@@ -93,7 +93,9 @@ BVArray<Item> ListLibraries() {
   BVArray<Item> items;
   BVSpotColorsMgr& manager = *BVSpotColorsMgr::Get();
   manager.Update();
-  for (i32 i = 0; i < manager.GetLibraryCount(); ++i) items.Add({manager.GetLibraryName(i), ""});
+  for (const BVPtr<BVSpotColorsLib>& library : manager.GetLibraries()) {
+    items.Add({library->GetName(), ""});
+  }
   return items;
 }
 

@@ -273,9 +273,11 @@ TEST_F(SpotColors, AServerSeesWhatOthersImport) {
     server.Update();
     EXPECT_EQ(server.GetSpotColor("Red", "House")->GetColor(), Lab(lightness, 60, 40));
   }
+  const BVArray<BVPtr<BVSpotColorsLib>> before = server.GetLibraries();
   other.AddLibrary(NewLibrary("Guild", "Blue", Lab(30, 10, -60)));
   server.Update();
   EXPECT_TRUE(server.HasSpotColor("Blue", "Guild"));
+  EXPECT_EQ(before.GetCount(), 1);  // a job has begun with these
   // A share that does not answer for a while takes nothing away.
   std::filesystem::rename(folder + "SpotColors", folder + "away");
   server.Update();

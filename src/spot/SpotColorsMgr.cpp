@@ -131,6 +131,11 @@ void BVSpotColorsMgr::SaveIndex() {
   indexState_ = GetState(index_);
 }
 
+BVArray<BVPtr<BVSpotColorsLib>> BVSpotColorsMgr::GetLibraries() const {
+  const BVLock lock(mutex_);
+  return libraries_;
+}
+
 i32 BVSpotColorsMgr::GetLibraryCount() const {
   const BVLock lock(mutex_);
   return libraries_.GetCount();

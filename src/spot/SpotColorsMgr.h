@@ -21,6 +21,8 @@ class BVSpotColorsMgr : public BVObject {
   // Finds what other processes have imported since. Without that it is a look at one file.
   void Update();
 
+  // All at one moment: others may import meanwhile.
+  BVArray<BVPtr<BVSpotColorsLib>> GetLibraries() const;
   i32 GetLibraryCount() const;
   BVPtr<BVSpotColorsLib> GetLibrary(i32 index) const;
   BVString GetLibraryName(i32 index) const { return GetLibrary(index)->GetName(); }

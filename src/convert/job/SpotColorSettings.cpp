@@ -177,7 +177,7 @@ BVPtr<BVSpotColorsMgr> NewPreferredSpotColorLibraries(const BVDocumentSpotColors
     }
   }
   if (settings.UseOtherSpotColorsLibs) {
-    for (i32 i = 0; i < installed.GetLibraryCount(); ++i) add(installed.GetLibrary(i));
+    for (const BVPtr<BVSpotColorsLib>& library : installed.GetLibraries()) add(library);
   }
   return libraries->GetLibraryCount() ? libraries : nullptr;
 }
