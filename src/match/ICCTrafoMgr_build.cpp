@@ -22,6 +22,7 @@
 namespace {
 
 constexpr i32 kUsualGrid = -2;
+constexpr i32 kUsualBlack = 3;  // the channel of that ink
 
 bool HasBlackInk(u32 type) {
   return type == kColorCMYK ||
@@ -83,8 +84,8 @@ BVPtr<BVTrafoList> Join(const BVPtr<BVTrafo>& first, const BVPtr<BVTrafo>& secon
 
 // The ink that gray stands for; -1 for none.
 i32 FindBlack(const BVICCProfile& profile) {
-  constexpr i32 kUsual = 3;
-  return BVColors::IsNColorType(profile.GetColorSpace()) ? FindPressInks(profile).black : kUsual;
+  return BVColors::IsNColorType(profile.GetColorSpace()) ? FindPressInks(profile).black
+                                                         : kUsualBlack;
 }
 
 // The channels of a device, of which only black has a name that gray would find.
@@ -206,7 +207,6 @@ bool IsBlackKept(const BVProfileChain::Step& step, const BVICCProfile& next) {
 // Device links keep black text pure, but not all pairs of presses whose black stands elsewhere than
 // in CMYK have one. Null where nothing is to be done, or the other black is too light for it.
 BVPtr<BVTrafo> NewPureBlackTrafo(const BVProfileChain& chain) {
-  constexpr i32 kUsual = 3;
   constexpr double kMostLighter = 10;
   const i32 last = chain.steps.GetCount() - 1;
   if (last < 1 || HasAssignedLink(chain) ||
@@ -229,7 +229,8 @@ BVPtr<BVTrafo> NewPureBlackTrafo(const BVProfileChain& chain) {
   }
   const i32 srcBlack = FindBlack(from), dstBlack = FindBlack(to);
   if (srcBlack < 0 || dstBlack < 0 ||
-      (srcBlack == kUsual && dstBlack == kUsual && (isKept || to.GetColorSpace() == kColorCMYK)) ||
+      (srcBlack == kUsualBlack && dstBlack == kUsualBlack &&
+       (isKept || to.GetColorSpace() == kColorCMYK)) ||
       GetBlackLightness(to, dstBlack) > GetBlackLightness(from, srcBlack) + kMostLighter) {
     return nullptr;
   }
@@ -256,9 +257,8 @@ void AppendGradations(BVTrafoList& list, const BVTrafoRequest& request) {
   if (gradations.IsEmpty()) return;
   const u32 type = list.GetDstType(0);
   if (type == kColorGray && gradations.GetCount() > 1) {
-    constexpr i32 kUsual = 3;
     const auto& steps = request.chain.steps;
-    const i32 black = steps.IsEmpty() ? kUsual : FindBlack(*steps.Last().profile);
+    const i32 black = steps.IsEmpty() ? kUsualBlack : FindBlack(*steps.Last().profile);
     gradations = {black >= 0 && black < gradations.GetCount() ? gradations[black] : nullptr};
   }
   const BVPtr<BVTrafo> curves = NewGradationsTrafo(gradations, type);
@@ -333,14 +333,13 @@ BVPtr<BVTrafo> BuildTrafo(const BVTrafoRequest& given) {
     result = Join(result, NewCorrection(*request.correction, result->GetDstType(0)));
   }
   if (srcType == kColorGray) {
-    constexpr i32 kUsual = 3;
     const auto& steps = chain.steps;
-    const i32 black = steps.IsEmpty() ? kUsual : FindBlack(*steps.GetAt(0).profile);
-    const i32 last = steps.IsEmpty() ? kUsual : FindBlack(*steps.Last().profile);
+    const i32 black = steps.IsEmpty() ? kUsualBlack : FindBlack(*steps.GetAt(0).profile);
+    const i32 last = steps.IsEmpty() ? kUsualBlack : FindBlack(*steps.Last().profile);
     // Black ink alone is gray again only where everybody knows the ink.
     const bool mayEndInGray =
-        black == kUsual && last == kUsual && HasBlackInk(result->GetDstType(0));
-    result = NewGrayAsBlackTrafo(result, mayEndInGray, 0.01, black < 0 ? kUsual : black);
+        black == kUsualBlack && last == kUsualBlack && HasBlackInk(result->GetDstType(0));
+    result = NewGrayAsBlackTrafo(result, mayEndInGray, 0.01, black < 0 ? kUsualBlack : black);
   }
   if (hasDraft) return BVNew<BVDraftTrafo>(result, given);
   return result;
