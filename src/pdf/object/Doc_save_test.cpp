@@ -208,7 +208,6 @@ std::string MakePDFWithXrefStream(const std::vector<std::string>& objects) {
          "\nendobj\nstartxref\n" + start + "\n%%EOF\n";
 }
 
-// Not all readers accept a table that follows a cross-reference stream.
 TEST(PDFSave, NumbersThatNobodyUsesTakeNoRoom) {
   constexpr u32 kHigh = 8'000'000;
   PDFDoc doc;
@@ -223,6 +222,7 @@ TEST(PDFSave, NumbersThatNobodyUsesTakeNoRoom) {
   EXPECT_EQ(saved.GetObject(kHigh).GetInt(), 7);
 }
 
+// Not all readers accept a table that follows a cross-reference stream.
 TEST(PDFSave, UpdatesOfFilesWithXrefStreams) {
   std::string file = MakePDFWithXrefStream(kOnePage);
   const BVPtr<BVStream> input = MakeInput(file);
