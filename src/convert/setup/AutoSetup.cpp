@@ -4,6 +4,7 @@
 #include "base/platform/System.h"
 #include "color/space/Colors.h"
 #include "color/space/InkColorSpace.h"
+#include "color/space/ProcessInkNames.h"
 #include "convert/setup/Completion.h"
 #include "convert/setup/Configuration.h"
 #include "convert/setup/ProfileChoice.h"
@@ -77,6 +78,7 @@ Profile ReadProfile(const BVFileSpec& file) {
   read.ReadFile(file);
   Profile profile{file, read.GetColorSpace(), read.GetPCS(), {}};
   if (BVColors::IsNColorType(profile.type)) profile.inks = GetProfileInkNames(read, false);
+  TranslateProcessInks(profile.inks);
   return profile;
 }
 

@@ -18,6 +18,7 @@
 #include "device/model/Press_test.h"
 #include "icc/profile/OutputConditions.h"
 #include "icc/profile/ProfileListMgr.h"
+#include "icc/tag/ICCColorTags.h"
 #include "match/GradationsMgr.h"
 #include "match/ICCTrafoMgr.h"
 #include "match/TrivoCMM.h"
@@ -380,6 +381,31 @@ TEST_F(Setup, GrayIsTheScreensOwnWhereNothingIsPrinted) {
                 isKey ? c.profile : GetProfile(c.profile))
           << c.choices;
     }
+  }
+}
+
+// Whatever language they are named in.
+TEST_F(Setup, CMYKIsTheInksOfThePress) {
+  const struct {
+    const char* names[5];
+    bool hasCMYK;
+  } presses[] = {{{"Black", "Cyan", "Magenta", "Yellow", "Orange"}, true},
+                 {{"SCHWARZ", "Cyan", "Magenta", "Gelb", "Orange"}, true},
+                 {{"Grau", "Cyan", "Magenta", "Gelb", "Orange"}, false}};
+  for (const auto& press : presses) {
+    const BVPtr<BVColorantTableTag> inks = BVNew<BVColorantTableTag>(FourCC("clrt"));
+    inks->SetCount(5);
+    for (i32 i = 0; i < 5; ++i) inks->SetName(i, press.names[i]);
+    BVICCProfile profile;
+    profile.GetHeader().deviceClass = FourCC("prtr");
+    profile.GetHeader().colorSpace = FourCC("5CLR");
+    profile.GetHeader().pcs = kColorLab;
+    profile.AddTag(inks);
+    const std::string name = press.names[0] + std::string(".icc");
+    profile.WriteFile(BVFileSpec(GetProfile(name).c_str()));
+    BVProfileListMgr::GetInstance().SetNeedsUpdate();
+    Choose(("QuickSetupType=0|QS0DocumentColorSpaceProfile=" + name).c_str());
+    EXPECT_EQ(Get("SrcProfileCMYKImage") == "$DOCUMENTCOLORSPACE", press.hasCMYK) << name;
   }
 }
 
