@@ -17,6 +17,7 @@
 #include "convert/setup/Configuration.h"
 #include "icc/profile/ProfileDamage.h"
 #include "icc/profile/ProfileIdentity.h"
+#include "icc/profile/ProfileInks.h"
 #include "link/ReplaceColorTrafo.h"
 #include "math/trafo/TrafoList.h"
 #include "pdf/document/CalProfiles.h"
@@ -89,6 +90,7 @@ class PDFColorSpaces::Request {
   void ConvertDevice();
   void TagDevice(u32 type);
   void HideUnusedInks(u32 type);
+  i32 FindBlackInk();
   void PreservePureBlack();
   void ReplaceColors();
 
@@ -334,11 +336,23 @@ void PDFColorSpaces::Request::HideUnusedInks(u32 type) {
   if (!unused.IsEmpty()) result_.space = owner_.HideInks(result_.space, unused);
 }
 
+// By its name or, where that is none that we know, by its colour; -1 for none.
+i32 PDFColorSpaces::Request::FindBlackInk() {
+  constexpr i32 kBlack = 3;
+  const BVInkColorSpace inks = GetPDFInkColorSpace(result_.space);
+  const i32 named = FindProcessInk(inks, kBlack);
+  if (named >= 0 || !request_.output.IsDefined()) return named;
+  const BVPtr<BVICCProfile> press = request_.output.GetProfile();
+  const bool isDescribed =
+      press->GetDeviceClass() != FourCC("link") &&
+      BVColors::GetChannelCount(press->GetColorSpace()) == inks.GetChannelCount();
+  return isDescribed ? FindPressInks(*press).black : -1;
+}
+
 void PDFColorSpaces::Request::PreservePureBlack() {
   i32 black = -1;
   if (BVColors::IsNColorType(result_.trafo->GetDstType(result_.trafo->GetSrcType()))) {
-    constexpr i32 kBlack = 3;
-    black = FindProcessInk(GetPDFInkColorSpace(result_.space), kBlack);
+    black = FindBlackInk();
     if (black < 0) processor_.Warn("PureBlackNotPreserved");
   }
   // The gray of a profile has tones of its own, which its number alone does not tell.

@@ -3,7 +3,9 @@
 
 #include "color/cie/ICCIntent.h"
 #include "convert/pdf/Conversion_test.h"
+#include "device/model/Press_test.h"
 #include "device/profile/ICCProfileAuto.h"
+#include "device/profile/ICCProfilePrtr.h"
 #include "icc/tag/ICCColorTags.h"
 #include "pdf/document/ColorSpace.h"
 
@@ -271,6 +273,22 @@ TEST_F(Overprint, BlackTextIsBlackInkOnAPressWithMore) {
               "/cs0 cs 0 1 1 0 0.5 scn 3 3 3 3 re f ");
     EXPECT_EQ(GetList("Warning"), "");
   }
+  // What the ink looks like tells it under any name.
+  TestPressOfInks inks("CMYKO");
+  const BVPtr<BVICCProfilePrtr> press = BVNew<BVICCProfilePrtr>();
+  press->GetHeader().pcs = kColorLab;
+  press->CalcPrtrTables(&inks, {.a2b0 = 3, .a2b1 = 3, .b2a0 = 5, .b2a1 = 5});
+  const BVPtr<BVColorantTableTag> names = BVNew<BVColorantTableTag>(FourCC("clrt"));
+  names->SetCount(kCount);
+  i32 ink = 0;
+  for (const char* name : {"Cyan", "Magenta", "Yellow", "Svart", "Orange"}) {
+    names->SetName(ink++, name);
+  }
+  press->AddTag(names);
+  five_.press = BVProfileSpec(press);
+  Convert(content, "", {}, {{"PreservePureBlack", "1"}, {"KeepUnusedChannels", "1"}});
+  EXPECT_EQ(GetContent().substr(0, 25), "/cs0 cs 0 0 0 1 0 scn 1 1");
+  EXPECT_EQ(GetList("Warning"), "");
   // Another name may be another ink.
   five_.press = BVProfileSpec(MakePress("Dark Blue"));
   Convert(content, "", {}, {{"PreservePureBlack", "1"}, {"KeepUnusedChannels", "1"}});
