@@ -130,10 +130,8 @@ Curves ReadChart(const BVFileSpec& file) {
   return curves;
 }
 
-// Of a file that is not there, 0.
 u64 GetState(const BVFileSpec& file) {
-  platform::FileStatus status;
-  return platform::GetStatus(file.GetSystemPath().CStr(), &status) == 0 ? status.state : 0;
+  return platform::GetState(file.GetSystemPath().CStr());
 }
 
 }  // namespace

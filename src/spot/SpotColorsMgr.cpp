@@ -36,12 +36,6 @@ bool ReadOrLog(const BVFileSpec& file, BVDataBase& store) {
   }
 }
 
-// 0 when there is none.
-u64 GetState(const BVFileSpec& file) {
-  platform::FileStatus status;
-  return platform::GetStatus(file.GetSystemPath().CStr(), &status) == 0 ? status.state : 0;
-}
-
 }  // namespace
 
 BVSpotColorsMgr* BVSpotColorsMgr::Get() {
@@ -64,7 +58,7 @@ void BVSpotColorsMgr::Update() {
 
 // Whoever writes a library writes the index next. One that cannot be looked at now is the same.
 bool BVSpotColorsMgr::HasOtherIndex() const {
-  const u64 state = GetState(index_);
+  const u64 state = platform::GetState(index_.GetSystemPath().CStr());
   return state && state != indexState_;
 }
 
@@ -82,7 +76,7 @@ void BVSpotColorsMgr::AddFile(const BVFileSpec& file, const BVString& name,
 void BVSpotColorsMgr::FindFiles() {
   BVDataBase store;
   const bool isOther = HasOtherIndex();
-  if (isOther) indexState_ = GetState(index_);
+  if (isOther) indexState_ = platform::GetState(index_.GetSystemPath().CStr());
   if (!ReadOrLog(index_, store)) {
     store.Clear();
   } else if (isOther && store.GetCount()) {
@@ -128,7 +122,7 @@ void BVSpotColorsMgr::SaveIndex() {
     record.GetSubDataBase("Header", true)->Merge(&library.GetHeader());
   }
   store.Save(index_);
-  indexState_ = GetState(index_);
+  indexState_ = platform::GetState(index_.GetSystemPath().CStr());
 }
 
 BVArray<BVPtr<BVSpotColorsLib>> BVSpotColorsMgr::GetLibraries() const {

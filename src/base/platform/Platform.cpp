@@ -307,6 +307,11 @@ i32 GetStatus(const std::string& path, FileStatus* status) {
   return StatusAt(AT_FDCWD, path.c_str(), 0, status);
 }
 
+u64 GetState(const std::string& path) {
+  FileStatus status;
+  return GetStatus(path, &status) == 0 ? status.state : 0;
+}
+
 bool CanRead(const std::string& path) {
   return faccessat(AT_FDCWD, path.c_str(), R_OK, AT_EACCESS) == 0;
 }

@@ -44,6 +44,7 @@ struct FileStatus {
   bool isSpecial = false;  // a pipe, a socket or a device
 };
 i32 GetStatus(const std::string& path, FileStatus* status);
+u64 GetState(const std::string& path);  // that alone; 0 when there is no file
 
 bool CanRead(const std::string& path);
 // Whether the place is free: no file, no link, nothing that just cannot be looked at.

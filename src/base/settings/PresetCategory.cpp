@@ -30,10 +30,8 @@ bool MayExist(const BVFileSpec& file) {
   return !platform::IsFree(GetPlace(file));
 }
 
-// 0 when there is none.
 u64 GetState(const BVFileSpec& file) {
-  platform::FileStatus status;
-  return platform::GetStatus(GetPlace(file), &status) == 0 ? status.state : 0;
+  return platform::GetState(GetPlace(file));
 }
 
 // Of those who read or write it. One file may have several paths.
