@@ -42,7 +42,7 @@ struct PDFColorUse {
   // Of the content that paints a shading, whose "DefaultRGB" and its kin count there; may be null.
   PDFObj colorSpaces = PDFObj();
   bool isDrawn = true;     // else nobody needs to know what becomes of such colours
-  bool dropsInks = false;  // see PDFColorProcessor::MustDropInks
+  bool dropsInks = false;  // see PDFSpotColors::MustDropInks
 };
 
 class PDFColorProcessor : public PDFBasicProcessor {

@@ -98,7 +98,7 @@ class PDFDoc : public BVObject {
   bool TakeFreeContent(u64 size) {
     return inputSize_ == 0 || (freeContent_ -= static_cast<i64>(size)) >= 0;
   }
-  // Likewise for calculator functions that are read, and for meshes.
+  // Likewise for functions, as bytes of calculators or as much other work, and for meshes.
   bool TakeCalculatorBytes(i64 size) {
     return inputSize_ == 0 || (calculatorBytesLeft_ -= size) >= 0;
   }

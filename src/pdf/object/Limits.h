@@ -43,8 +43,8 @@ inline constexpr i64 kPDFFreeRepacking = kPDFFreeUnpacking + (2 << 20),
 inline constexpr PDFLimit kPDFMaxFunctionValues{"PDFMaxFunctionValues", 1 << 25};
 // The text of a calculator function.
 inline constexpr PDFLimit kPDFMaxCalculatorBytes{"PDFMaxCalculatorBytes", 1 << 20};
-// Bytes of calculator functions that a document has read: each colour space that names one reads it
-// anew. So many are free, and more for each byte of the file.
+// Bytes of calculator functions that a document may read, or as much work for tables and gradients:
+// each colour space takes its functions anew. So many are free, and more for each byte of the file.
 inline constexpr i64 kPDFFreeCalculatorBytes = i64{64} << 20, kPDFMostCalculatorBytes = 20;
 // Steps that all long programs of a document may take together.
 inline constexpr i64 kPDFMaxCalculatorSteps = 100'000'000;
