@@ -7,6 +7,7 @@
 
 #include "base/core/Error.h"
 #include "base/io/File.h"
+#include "base/io/ReadAll.h"
 #include "color/space/ColorTypes.h"
 #include "convert/job/RasterPDF.h"
 #include "math/trafo/TrafoList.h"
@@ -16,6 +17,7 @@
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/document/PageTree.h"
+#include "pdf/object/ComplexObject.h"
 #include "pdf/object/ObjEnum.h"
 #include "pdf/object/Vectors.h"
 #include "pdf/shading/ConvertShading.h"
@@ -123,10 +125,45 @@ bool HelpWithPlanes(PDFDoc& document, const BVArray<PDFObj>& planes) {
   return !planes.IsEmpty();
 }
 
+// Each sample becomes a square of so many, mixed with its neighbours.
+BVPtr<BVBuffer> EnlargeSamples(const BVBuffer& samples, i32 width, i32 height, i32 channels,
+                               i32 factor) {
+  const BVPtr<BVBuffer> result = BVNew<BVBuffer>();
+  const u64 size = u64{1} * width * height * channels * factor * factor;
+  result->SetCapacity(size);
+  result->SetSize(size);
+  const u8* source = samples.GetData();
+  u8* target = result->GetData();
+  const i32 scale = 2 * factor, area = scale * scale;
+  const auto findPlace = [&](i32 index, i32 count, i32& first, i32& next) {
+    const i32 place = std::clamp(2 * index + 1 - factor, 0, scale * (count - 1));
+    first = place / scale, next = std::min(first + 1, count - 1);
+    return place % scale;
+  };
+  for (i32 y = 0; y < height * factor; ++y) {
+    i32 top = 0, bottom = 0;
+    const i32 down = findPlace(y, height, top, bottom);
+    const u8 *upper = source + i64{top} * width * channels,
+             *lower = source + i64{bottom} * width * channels;
+    for (i32 x = 0; x < width * factor; ++x) {
+      i32 left = 0, right = 0;
+      const i32 across = findPlace(x, width, left, right);
+      left *= channels, right *= channels;
+      for (i32 i = 0; i < channels; ++i) {
+        const i32 above = upper[left + i] * (scale - across) + upper[right + i] * across,
+                  below = lower[left + i] * (scale - across) + lower[right + i] * across;
+        *target++ = static_cast<u8>((above * (scale - down) + below * down + area / 2) / area);
+      }
+    }
+  }
+  return result;
+}
+
 // Ghostscript takes minutes for a gradient with many edges, whose table is fine: as an image it
-// is drawn at once. Null for any other pattern.
+// is drawn at once, if it need not interpolate. Null for any other pattern.
 PDFObj MakeImageOfPlane(PDFDoc& document, const PDFObj& pattern) {
-  constexpr i32 kFine = 100;
+  constexpr i32 kFine = 100, kFactor = 4;
+  constexpr u64 kMostBytes = 4000000;
   const bool isGradient = pattern.GetType() == PDFObj::kDict;
   const PDFObj plane = isGradient ? PDFObj(pattern.DictGet("Shading"_pdf)) : PDFObj();
   if (plane.GetType() != PDFObj::kDict || !plane.DictGet("ShadingType"_pdf).IsIntValue(1)) {
@@ -140,12 +177,22 @@ PDFObj MakeImageOfPlane(PDFDoc& document, const PDFObj& pattern) {
                  domain = PDFArrayToVector(plane.DictGet("Domain"_pdf), 4);
   if (std::min(size[0], size[1]) < kFine) return PDFObj();
   const PDFObj image = document.Duplicate(table);
+  const i32 columns = static_cast<i32>(size[0]), rows = static_cast<i32>(size[1]),
+            channels = table.DictGet("Range"_pdf).ArraySize() / 2;
+  BVBuffer samples;
+  ReadAll(table.OpenStream(PDFStream::kDecoded).Get(), samples, kMostBytes + 1);
+  const bool isEnlarged = table.DictGet("BitsPerSample"_pdf).IsIntValue(8) &&
+                          samples.GetSize() <= kMostBytes &&
+                          samples.GetSize() == u64{1} * columns * rows * channels;
+  if (isEnlarged) {
+    image.SetStreamData(EnlargeSamples(samples, columns, rows, channels, kFactor), false);
+  }
   image.DictSet("Subtype"_pdf, "Image"_pdf);
-  image.DictSet("Width"_pdf, static_cast<i32>(size[0]));
-  image.DictSet("Height"_pdf, static_cast<i32>(size[1]));
+  image.DictSet("Width"_pdf, isEnlarged ? kFactor * columns : columns);
+  image.DictSet("Height"_pdf, isEnlarged ? kFactor * rows : rows);
   image.DictSet("BitsPerComponent"_pdf, table.DictGet("BitsPerSample"_pdf));
   image.DictSet("ColorSpace"_pdf, plane.DictGet("ColorSpace"_pdf));
-  image.DictSet(document.InternName("Interpolate"), true);
+  image.DictSet(document.InternName("Interpolate"), !isEnlarged);
   // Its outer samples stand on the edges.
   const double width = domain[1] - domain[0], height = domain[3] - domain[2],
                stepX = width / (size[0] - 1), stepY = height / (size[1] - 1);
