@@ -125,9 +125,11 @@ bool HelpWithPlanes(PDFDoc& document, const BVArray<PDFObj>& planes) {
   return !planes.IsEmpty();
 }
 
-// Each sample becomes a square of so many, mixed with its neighbours.
+// Each sample becomes a square of so many, mixed with its neighbours but for edges: beside them
+// the color of what is transparent would show, which is black.
 BVPtr<BVBuffer> EnlargeSamples(const BVBuffer& samples, i32 width, i32 height, i32 channels,
                                i32 factor) {
+  constexpr i32 kEdge = 32;
   const BVPtr<BVBuffer> result = BVNew<BVBuffer>();
   const u64 size = u64{1} * width * height * channels * factor * factor;
   result->SetCapacity(size);
@@ -149,6 +151,18 @@ BVPtr<BVBuffer> EnlargeSamples(const BVBuffer& samples, i32 width, i32 height, i
       i32 left = 0, right = 0;
       const i32 across = findPlace(x, width, left, right);
       left *= channels, right *= channels;
+      bool isEdge = false;
+      for (i32 i = 0; i < channels; ++i) {
+        const auto [least, most] =
+            std::minmax({upper[left + i], upper[right + i], lower[left + i], lower[right + i]});
+        isEdge = isEdge || most - least > kEdge;
+      }
+      if (isEdge) {
+        const u8* nearest =
+            (2 * down < scale ? upper : lower) + (2 * across < scale ? left : right);
+        target = std::copy_n(nearest, channels, target);
+        continue;
+      }
       for (i32 i = 0; i < channels; ++i) {
         const i32 above = upper[left + i] * (scale - across) + upper[right + i] * across,
                   below = lower[left + i] * (scale - across) + lower[right + i] * across;

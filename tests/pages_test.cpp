@@ -1720,30 +1720,49 @@ TEST_F(Pages, ShowGradientsOfBrowsers) {
   for (const i32 x : {9, 49, 89}) EXPECT_NEAR(image.GetRow(50)[x], 255 - 255 * x / 99, 9) << x;
 }
 
-// Their tables are drawn as images.
-TEST_F(Pages, ShowGradientsWithManySamples) {
-  constexpr int kSize = 100;
+class TablesOfGradients : public Pages {
+ protected:
+  static constexpr i32 kSize = 100;
+
+  // They are drawn as images.
+  void Draw(const std::string& samples, const char* resolution, BVPixMapTiff& image) {
+    Put("table.pdf",
+        MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                 "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Pattern"
+                 "<</Table<</PatternType 2/Shading<</ShadingType 1/ColorSpace/DeviceGray"
+                 "/Domain[0 99 0 99]/Function 5 0 R>>>>>>>>>>",
+                 MakeStreamObject("", "/Pattern cs /Table scn 0 0 99 99 re f"),
+                 MakeStreamObject("/FunctionType 0/Domain[0 99 0 99]/Range[0 1]/Size[100 100]"
+                                  "/BitsPerSample 8",
+                                  samples)}));
+    RunQRun({resolution, "--ColorSpace=GRAY", "--saveasimage", (folder + "table.pdf").c_str(),
+             (folder + "table.tif").c_str()},
+            600, nullptr);
+    image.Read(BVFileSpec((folder + "table.tif").c_str()));
+  }
+};
+
+TEST_F(TablesOfGradients, LookTheSame) {
   std::string samples;
-  for (int i = 0; i < kSize * kSize; ++i) samples += static_cast<char>(i % kSize + i / kSize);
-  Put("table.pdf",
-      MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
-               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Pattern"
-               "<</Table<</PatternType 2/Shading<</ShadingType 1/ColorSpace/DeviceGray"
-               "/Domain[0 99 0 99]/Function 5 0 R>>>>>>>>>>",
-               MakeStreamObject("", "/Pattern cs /Table scn 0 0 99 99 re f"),
-               MakeStreamObject("/FunctionType 0/Domain[0 99 0 99]/Range[0 1]/Size[100 100]"
-                                "/BitsPerSample 8",
-                                samples)}));
-  RunQRun({"--RasterResolution=72", "--ColorSpace=GRAY", "--saveasimage",
-           (folder + "table.pdf").c_str(), (folder + "table.tif").c_str()},
-          600, nullptr);
+  for (i32 i = 0; i < kSize * kSize; ++i) samples += static_cast<char>(i % kSize + i / kSize);
   BVPixMapTiff image;
-  image.Read(BVFileSpec((folder + "table.tif").c_str()));
+  Draw(samples, "--RasterResolution=72", image);
   for (const i32 x : {9, 49, 89}) {
     for (const i32 y : {9, 49, 89}) {
       EXPECT_NEAR(image.GetRow(y)[x], 255 - (x + 98 - y), 3) << x << " " << y;
     }
   }
+}
+
+// What is mixed there may be the black of a transparent place.
+TEST_F(TablesOfGradients, KeepTheirEdges) {
+  std::string samples;
+  for (i32 i = 0; i < kSize * kSize; ++i) samples += i % kSize < kSize / 2 ? '\0' : '\xFF';
+  BVPixMapTiff image;
+  Draw(samples, "--RasterResolution=288", image);
+  i32 mixed = 0;
+  for (i32 x = 0; x < image.GetWidth(); ++x) mixed += (image.GetRow(200)[x] + 1) % 256 > 1;
+  EXPECT_LE(mixed, 1);
 }
 
 // An image with soft edges goes on below the picture of these, and viewers move both to whole
