@@ -11,6 +11,7 @@
 #include <set>
 #include <unistd.h>
 
+#include "base/io/ReadAll.h"
 #include "convert/pdf/Conversion_test.h"
 #include "image/codec/PixMapCodecs.h"
 #include "pdf/document/LayerRules.h"
@@ -604,10 +605,9 @@ class Saying {
         for (const auto& [key, value] : entries) text += "/" + key + " " + value + "\n";
         text = "<<" + text + ">>";
         if (object.GetType() == PDFObj::kDict) break;
-        const BVPtr<BVStream> data = object.OpenStream(PDFStream::kDecoded);
-        std::string plain(1 << 20, 0);
-        plain.resize(data->Read(plain.data(), plain.size()));
-        text += plain;
+        BVBuffer data;
+        ReadAll(object.OpenStream(PDFStream::kDecoded).Get(), data, 1 << 20);
+        text.append(reinterpret_cast<const char*>(data.GetData()), data.GetSize());
         break;
       }
       default:
