@@ -20,8 +20,8 @@ bool StartsWith(const char* text, const char* start) {
 
 // Behind the next occurrence of the text, or at the end.
 char* SkipBehind(char* p, const char* end) {
-  char* found = std::strstr(p, end);
-  return found ? found + std::strlen(end) : p + std::strlen(p);
+  while (*p && !StartsWith(p, end)) ++p;
+  return *p ? p + std::strlen(end) : p;
 }
 
 // Behind the quote that closes the one at `p`, or at the end.

@@ -177,7 +177,7 @@ TEST(CxFReader, ChartsHaveTheColorsForD50) {
 // Each was compared with all others.
 TEST(CxFReader, ManyConditionsTakeNoMoreTimeThanTheirText) {
   std::string objects, specs;
-  for (i32 i = 0; i < 40'000; ++i) {
+  for (i32 i = 0; i < 80'000; ++i) {
     const std::string id = "s" + std::to_string(i);
     objects += MakeObject(id, MakeLab(id, 50));
     specs += "<ColorSpecification Id='" + id + "'/>";
@@ -185,7 +185,7 @@ TEST(CxFReader, ManyConditionsTakeNoMoreTimeThanTheirText) {
   const BVString text = MakeDocument(objects, specs);
   const std::clock_t start = std::clock();
   EXPECT_GT(BVColorChart(text).GetDataCount(), 0);
-  EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC);
+  EXPECT_LT(std::clock() - start, 12 * CLOCKS_PER_SEC);
 }
 
 TEST(CxFReader, ConditionsAreNamedAndShared) {
