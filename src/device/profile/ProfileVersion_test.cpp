@@ -8,8 +8,11 @@
 #include "color/curve/CurveLinearization.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "device/profile/LutStages.h"
+#include "device/profile/Version4Tables_test.h"
 #include "icc/profile/ICCProfile.h"
 #include "icc/tag/ICCNumberTags.h"
+#include "math/formula/EvaluateTrafo.h"
 
 namespace {
 
@@ -57,6 +60,25 @@ TEST(ProfileVersion, ProfilesOfAnotherVersionHaveTheSameColors) {
             << c.name << " " << intent << " " << value;
       }
     }
+  }
+}
+
+// Tables of the gamut answer one number for a colour, and not its inks.
+TEST(ProfileVersion, GamutsOfPressesStay) {
+  BVICCProfile profile;
+  profile.ReadFile(BVFileSpec((kProfiles + "default_cmyk.icc").c_str()));
+  const u32 number = BVColors::GetNormColorType(1);
+  LutStages stages;
+  stages.grid.Append(BVNew<BVEvaluateTypeTrafo>("x0=x1/200+0.5;", 3, 1, kColorLab, number));
+  const BVPtr<BVICCLutTag> gamut =
+      AddLutTag(profile, FourCC("gamt"), kColorLab, number, {17, 256, 2}, stages);
+  profile.AddTag(NewVersion4Table(*gamut, false));
+  profile.GetHeader().version = 0x04200000;
+  ChangeProfileVersion(profile, BVICCProfile::kVersion2);
+  EXPECT_EQ(profile.FindTag(FourCC("gamt"))->GetTypeSignature(), FourCC("mft2"));
+  const BVPtr<BVTrafo> isOutside = profile.NewLutTrafo(FourCC("gamt"));
+  for (const double a : {-80, 0, 80}) {
+    EXPECT_NEAR(isOutside->Apply(BVVector(3, kColorLab, 50, a, 20))[0], a / 2 + 50, 0.1) << a;
   }
 }
 

@@ -251,14 +251,18 @@ void AppendLutTag(BVTrafoList& list, const BVPtr<BVICC4LutTag>& tag, u32 scheme,
   if (dstType == kColorGray) elements.Append(NewLightFromInk());
   if (dstType == kColorLab) elements.Append(BVNew<BVAdaptICC4LabNorm>(false));
   if (srcType == kColorLab) {
-    // Some profiles are miscoded: they hit white as they are, and miss it when adapted.
+    // Some profiles are miscoded: they hit white as they are, and miss it when adapted. Tables of
+    // the gamut answer one number, and hit nothing.
     const BVPtr<BVTrafo> adapt = BVNew<BVAdaptICC4LabNorm>(true);
     const BVVector white = NormalizeColor(BVColors::GetLabWhite());
     const BVVector expected = NormalizeColor(ConvertColor(dstType, BVColors::GetLabWhite()));
-    const double plain = MaxDistance(expected, elements.Apply(white));
-    const double adapted = MaxDistance(expected, elements.Apply(adapt->Apply(white)));
-    constexpr double kStep = 1.0 / 65535;
-    if (!(plain <= kStep && adapted > kStep)) list.Append(adapt);
+    const auto isHit = [&](const BVVector& found) {
+      constexpr double kStep = 1.0 / 65535;
+      return found.GetDim() == expected.GetDim() && MaxDistance(expected, found) <= kStep;
+    };
+    if (!isHit(elements.Apply(white)) || isHit(elements.Apply(adapt->Apply(white)))) {
+      list.Append(adapt);
+    }
   }
   list.AppendList(&elements, false);
 }
