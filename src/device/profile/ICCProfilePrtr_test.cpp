@@ -277,24 +277,41 @@ TEST(ICCProfilePrtr, DarkColorsComeBack) {
   }
 }
 
+// Half the ink prints nearly as all of it, as with large inkjets that nobody has linearized.
+class EarlyFullPress : public TestPress {
+ public:
+  using TestPress::TestPress;
+  BVVector Apply(const BVVector& in) override {
+    BVVector inks = in;
+    for (i32 i = 0; i < in.GetDim(); ++i) inks[i] = 100 - 100 * std::pow(1 - in[i] / 100, 4);
+    return TestPress::Apply(inks);
+  }
+};
+
 // A control wedge is made of them, and proofs are measured.
 TEST(ICCProfilePrtr, TintsAndOverprintsComeBackAsTheyWere) {
   constexpr i32 kSteps = 20;
   const auto separation = NewGCR(300);
   TestPress press, inks(3);
+  EarlyFullPress early, earlyInks(3);
   BVTrafoList driver{BVNew<BVDefaultColorTrafo>(kColorRGB, kColorCMY),
-                     BVPtr<BVTrafo>(&inks, false)};
+                     BVPtr<BVTrafo>(&inks, false)},
+      earlyDriver{BVNew<BVDefaultColorTrafo>(kColorRGB, kColorCMY),
+                  BVPtr<BVTrafo>(&earlyInks, false)};
   const struct {
     BVTrafo& device;
     u32 pcs;
     i32 gridSize;
     bool isSeparated;  // else a search finds the inks
-    double mean, largest;
-  } kCases[] = {{press, kColorLab, 33, true, 0.2, 1.2},
-                {driver, kColorLab, 33, false, 0.2, 1.2},
-                {press, kColorXYZ, 17, true, 0.8, 2.8},
-                {press, kColorLab, 17, false, 0.6, 2.4}};
-  for (const auto& [device, pcs, gridSize, isSeparated, mean, largest] : kCases) {
+    double mean, largest, tint;
+  } kCases[] = {{press, kColorLab, 33, true, 0.2, 1.2, 70},
+                {driver, kColorLab, 33, false, 0.2, 1.2, 70},
+                {press, kColorXYZ, 17, true, 0.8, 2.8, 70},
+                {press, kColorLab, 17, false, 0.6, 2.4, 70},
+                {early, kColorLab, 17, true, 0.4, 1.6, 20},
+                {earlyInks, kColorLab, 17, false, 0.4, 1.6, 20},
+                {earlyDriver, kColorLab, 17, false, 0.4, 1.6, 20}};
+  for (const auto& [device, pcs, gridSize, isSeparated, mean, largest, tint] : kCases) {
     const u32 type = device.GetSrcType();
     BVICCProfilePrtr profile;
     profile.GetHeader().pcs = pcs;
@@ -302,11 +319,10 @@ TEST(ICCProfilePrtr, TintsAndOverprintsComeBackAsTheyWere) {
     profile.CalcPrtrTables(&device, {0, 17, 0, 0, gridSize, 0, 0});
     BVMatrix colors(3, 0, kColorCMY);
     for (i32 i = 1; i <= kSteps; ++i) {
-      const double tint = 100.0 * i / kSteps;
       for (const i32 ink : {0, 1, 2}) {
         for (const double other : {0, 50, 100}) {
           BVVector color(3, kColorCMY);
-          color[ink] = tint;
+          color[ink] = 100.0 * i / kSteps;
           color[(ink + 1) % 3] = other;
           colors.InsertColumn(-1, color);
         }
@@ -315,7 +331,7 @@ TEST(ICCProfilePrtr, TintsAndOverprintsComeBackAsTheyWere) {
     const BVVector misses = GetRoundTrip(profile, kIntentRelative, ConvertColors(type, colors));
     EXPECT_LT(misses.GetMean(), mean) << type << " " << pcs << " " << isSeparated;
     EXPECT_LT(misses.GetMax(), largest) << type << " " << pcs << " " << isSeparated;
-    const BVVector cyan = ConvertColor(type, BVVector(3, kColorCMY, 70, 0, 0));
+    const BVVector cyan = ConvertColor(type, BVVector(3, kColorCMY, tint, 0, 0));
     const BVVector found = profile.GetInverseTrafo(kIntentRelative)
                                ->Apply(profile.GetForwardTrafo(kIntentRelative)->Apply(cyan));
     EXPECT_LT(MaxDistance(found, cyan), BVColors::GetValueRange(type) / 100) << type;

@@ -7,6 +7,7 @@
 #include "chart/model/ColorSet.h"
 #include "color/cie/ColorDifference.h"
 #include "color/cie/RealColorTrafo.h"
+#include "color/curve/VectorLinearization.h"
 #include "color/separation/ColorSeparation.h"
 #include "color/separation/PressInks.h"
 #include "color/space/ChannelTrafos.h"
@@ -171,6 +172,33 @@ BVPtr<BVTrafo> FindGraysOfBlack(const InverseTask& task) {
   if (GetChroma(model.Apply(others)) > kNeutralMixture) return nullptr;
   const BVPtr<GraysOfBlack> grays = BVNew<GraysOfBlack>(model, black);
   return grays->AreNeutral() ? BVPtr<BVTrafo>(grays) : nullptr;
+}
+
+BVPtr<BVColorLinearization> FindToneCurves(BVTrafo& model) {
+  constexpr i32 kSteps = 501, kSamples = 4096;
+  constexpr double kVisible = 5, kClearlyEarly = 0.2;
+  constexpr double kLeastSlope = 0.1;  // where more ink changes nothing, a curve would have a cliff
+  const u32 type = model.GetSrcType();
+  const BVVector white = BVColors::GetWhite(type);
+  const BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(type);
+  for (i32 ink = 0; ink < white.GetDim(); ++ink) {
+    BVVector none = white, full = white;
+    none[ink] = 0;
+    full[ink] = BVColors::GetValueRange(type);
+    const BVMatrix colors = model.ApplyMatrix(MakeRampPatches(none, full, kSteps, 0));
+    BVVector inks(kSteps), tones(kSteps);
+    for (i32 i = 1; i < kSteps; ++i) {
+      inks[i] = i / (kSteps - 1.0);
+      tones[i] = tones[i - 1] + Distance(colors.GetColumn(i), colors.GetColumn(i - 1));
+    }
+    const double length = tones[kSteps - 1];
+    if (length < kVisible) continue;
+    tones *= 1 / length;
+    if ((white[ink] > 0 ? inks - tones : tones - inks).GetMax() < kClearlyEarly) continue;
+    curves->GetCurve(ink).SetFromPoints(tones * (1 - kLeastSlope) + inks * kLeastSlope, inks,
+                                        BVCurveLinearization::kMonotoneSpline, kSamples);
+  }
+  return curves->IsIdentity() ? nullptr : curves;
 }
 
 ColorPairs SampleDeviceSpace(const InverseTask& task, i32 steps, BVProgress* progress) {

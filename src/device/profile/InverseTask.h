@@ -7,6 +7,7 @@
 #include "math/linear/Matrix.h"
 #include "math/trafo/TrafoList.h"
 
+class BVColorLinearization;
 class BVColorSeparationBase;
 class BVProgress;
 
@@ -58,6 +59,11 @@ BVPressInks FindPressInks(const InverseTask& task);
 // and the others come in behind it. A search would change between it and their mixture. Null for
 // other presses.
 BVPtr<BVTrafo> FindGraysOfBlack(const InverseTask& task);
+
+// Of some printers half the ink looks nearly like all of it. For these there are curves from even
+// tones to inks: between points of a grid tones are worth the same everywhere, and inks are not.
+// Null for most devices.
+BVPtr<BVColorLinearization> FindToneCurves(BVTrafo& model);
 
 // A grid over the inks as they will be used, with about so many steps for each of three.
 ColorPairs SampleDeviceSpace(const InverseTask& task, i32 steps, BVProgress* progress);
