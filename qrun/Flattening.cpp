@@ -67,7 +67,7 @@ class Flattening {
  private:
   void PartPage(i32 index);
   bool MakeParts(i32 index, const std::vector<PDFRect>& notes, BVString& lower, BVString& upper);
-  Mixture DescribePage(const PDFObj& page);
+  Mixture DescribePage(const PDFObj& page, const PDFObj& original);
   std::unique_ptr<Source> OpenLower();
   std::unique_ptr<Source> OpenObjects();
   std::unique_ptr<Source> OpenSaved(PDFDoc& document);
@@ -137,7 +137,7 @@ void Flattening::PartPage(i32 index) {
     return;
   }
   isChanged_ = true;
-  Mixture mixture = DescribePage(page);
+  Mixture mixture = DescribePage(page, original);
   BVString lower, upper;
   if (!MakeParts(index, notes, lower, upper)) return result_.AddContent(index, upper);
   for (const double side : {mixture.sheet.GetLeft(), mixture.sheet.GetBottom(),
@@ -153,18 +153,23 @@ void Flattening::PartPage(i32 index) {
   mixtures_[known->second].pages.push_back({index, upper, original});
 }
 
-Mixture Flattening::DescribePage(const PDFObj& page) {
+Mixture Flattening::DescribePage(const PDFObj& page, const PDFObj& original) {
   Mixture mixture;
   mixture.unit = GetPDFPageUnit(page.GetOwner(), page);
   mixture.sheet = GetSheet(page);
-  const PDFPageColors colors = FindPDFPageColors(page);
+  PDFPageColors colors = FindPDFPageColors(page);
+  const bool isGray = !colors.HasAny();
+  if (isGray) colors = FindPDFPageColors(original);  // with the notes that the picture shows
   mixture.hasNamedInks = colors.hasNamedInks;
   mixture.hasCMYK = colors.hasCMYK;
-  if (colors.hasRGB && !colors.hasCMYK) {
-    mixture.colorType = kColorRGB;
+  if (!colors.HasAny()) {
+    mixture.colorType = kColorGray;
+  } else if (isGray && GetPress(request_).IsDefined()) {
+    // Notes are not converted. In their RGB, black text below them would become all inks.
+    mixture.colorType = kColorCMYK;
+    mixture.hasCMYK = true;
   } else {
-    const bool hasColors = colors.hasCMYK || colors.hasNamedInks || colors.hasLab;
-    mixture.colorType = hasColors ? kColorCMYK : kColorGray;
+    mixture.colorType = colors.hasRGB && !colors.hasCMYK ? kColorRGB : kColorCMYK;
   }
   if (mixture.colorType != kColorRGB || colors.rgbSpace.IsNull()) return mixture;
   const PDFObj profile = colors.rgbSpace.ArrayAt(1);

@@ -1655,6 +1655,24 @@ TEST_F(Pages, LoseTheTransparencyOfNotes) {
   }
 }
 
+// Papers are written in plain black, and stamped in red.
+TEST_F(Pages, OfGrayAloneKeepTheColorsOfStamps) {
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<>>/Annots[5 0 R]>>",
+               MakeStreamObject("", "0 g 0 0 60 60 re f"),
+               "<</Subtype/Stamp/F 4/Rect[0 0 120 60]/AP<</N 6 0 R>>>>",
+               MakeStreamObject("/Subtype/Form/BBox[0 0 120 60]/Resources<</ExtGState<</Half"
+                                "<</ca .6>>>>>>",
+                                "/Half gs 1 0 0 rg 0 0 120 60 re f")}));
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("out.pdf"), "");
+  const Plates plates = Separate("out.pdf", 1);
+  EXPECT_GT(plates.at("Magenta")->GetRow(30)[90], 100);
+  EXPECT_LT(plates.at("Black")->GetRow(30)[90], 20);
+}
+
 // Ghostscript refuses the second page, and leaves out the form of the third one.
 TEST_F(Pages, WithDamageCostNoOthers) {
   const std::string page =

@@ -169,9 +169,8 @@ bool PDFConvertPageFilter::CheckConvertBox(i32 index) {
 BVArray<PDFObj> PDFConvertPageFilter::GetPaintSpaces(const PDFPaintElement& element) {
   BVArray<PDFObj> spaces;
   if (element.IsForm()) return spaces;
-  const PDFObj fill = IsImageMask(element) ? element.GetGraphicState().GetColorSpace(kFill)
-                                           : element.GetPaintColorSpace(kFill);
-  for (const PDFObj& space : {fill, element.GetPaintColorSpace(kStroke)}) {
+  for (const i32 side : {kFill, kStroke}) {
+    const PDFObj space = GetPDFPaintSpace(element, side);
     if (!space.IsNull()) spaces.Add(space);
   }
   return spaces;

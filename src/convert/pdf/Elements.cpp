@@ -17,3 +17,9 @@ bool IsImageMask(const PDFPaintElement& element) {
   return element.IsImage() &&
          GetImageDictEntry(element.GetObject(), "ImageMask"_pdf, true).IsBoolValue(true);
 }
+
+PDFObj GetPDFPaintSpace(const PDFPaintElement& element, i32 side) {
+  const bool isStencil = side == PDFGraphicState::kFill && IsImageMask(element);
+  return isStencil ? element.GetGraphicState().GetColorSpace(side)
+                   : element.GetPaintColorSpace(side);
+}

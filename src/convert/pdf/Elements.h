@@ -12,6 +12,8 @@ bool IsPDFBlendModeConvertible(PDFAtom mode, const ConversionSettings& settings)
 class PDFPaintElement;
 // Of which the fill colour is painted.
 bool IsImageMask(const PDFPaintElement& element);
+// What it paints a side with, or null: the space of an image or gradient, else the current one.
+PDFObj GetPDFPaintSpace(const PDFPaintElement& element, i32 side);
 
 // From this way to show text on, it clips.
 inline constexpr u32 kPDFClippingText = 4;

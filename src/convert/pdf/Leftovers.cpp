@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "color/space/Colors.h"
+#include "convert/pdf/Elements.h"
 #include "convert/pdf/SpotColors.h"
 #include "pdf/content/PaintScan.h"
 #include "pdf/document/ColorSpace.h"
@@ -84,7 +85,7 @@ void PDFLeftovers::Count(const PDFPaintElement& element, Counts& counts) {
     return;
   }
   for (const i32 side : {PDFGraphicState::kFill, PDFGraphicState::kStroke}) {
-    const u32 type = GetForeignType(element.GetPaintColorSpace(side));
+    const u32 type = GetForeignType(GetPDFPaintSpace(element, side));
     if (!type) continue;
     Add(counts[type], 1);
     return;

@@ -1,10 +1,12 @@
 #include "convert/pdf/PageColors.h"
 
 #include "color/space/ColorTypes.h"
+#include "convert/pdf/Elements.h"
 #include "pdf/content/PaintScan.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/PageContents.h"
+#include "pdf/filter/JPX.h"
 
 namespace {
 
@@ -21,10 +23,17 @@ class Scan : public PDFPaintScan {
     state_ = initialState_;
     if (!parent_) state_.SetDefaults();
   }
+  void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override {
+    if (op == shape_) isShape_ = true;
+    HandleOperator(op, operands, true);
+  }
   void OnPaint(const PDFPaintElement& element) override {
+    if (isShape_) return;
     if (element.IsForm()) return LookInto(element.GetObject());
+    if (element.IsText()) LookAtGlyphs(state_.GetFontObject());
     for (const i32 side : {PDFGraphicState::kFill, PDFGraphicState::kStroke}) {
-      const PDFObj space = element.GetPaintColorSpace(side);
+      PDFObj space = GetPDFPaintSpace(element, side);
+      if (space.IsNull() && element.IsImage()) space = FindSpaceOfData(element.GetObject());
       if (space.IsNull()) continue;
       const BVArray<PDFObj>& color = element.GetGraphicState().GetColorValues(side);
       const bool isPattern = GetPDFColorSpaceFamily(space) == "Pattern"_pdf && !color.IsEmpty() &&
@@ -50,13 +59,22 @@ class Scan : public PDFPaintScan {
     return place;
   }
 
-  // Forms and tiles.
+  // Forms, tiles and glyphs.
   void LookInto(const PDFObj& content) {
     if (depth_ == kMaxFormDepth || !GetPage().known_.Add(content, GetPlace())) return;
     TryPDFEntry([&] {
       Scan(content, state_, this, colors_)
           .Run(OpenPDFContentStream(content, nullptr).Get(), nullptr);
     });
+  }
+
+  // Of a font whose glyphs are drawings. Those in the colour of their text add nothing to it.
+  void LookAtGlyphs(const PDFObj& font) {
+    if (!IsFontOfDrawings(font) || !GetPage().fonts_.insert(font.GetSameHash()).second) return;
+    const PDFObj glyphs = font.DictGet(doc_->InternName("CharProcs"));
+    if (glyphs.GetType() != PDFObj::kDict) return;
+    Scan holder(font, state_, this, colors_);  // whose resources they use
+    for (i32 i = 0; i < glyphs.DictSize(); ++i) holder.LookInto(glyphs.DictValueAt(i));
   }
 
   void LookAtPattern(PDFAtom name, const PDFObj& space) {
@@ -67,6 +85,21 @@ class Scan : public PDFPaintScan {
     } else if (pattern.GetType() == PDFObj::kDict) {
       Add(pattern.DictGet("Shading"_pdf).DictGet("ColorSpace"_pdf));
     }
+  }
+
+  // Images in JPEG 2000 need not tell it beside their data.
+  PDFObj FindSpaceOfData(const PDFObj& image) {
+    PDFObj space;
+    if (!GetPage().known_.Add(image, {})) return space;
+    TryPDFEntry([&] {
+      const BVPtr<BVStream> data = image.OpenStream(PDFStream::kDecoded);
+      JPXDecode* const jpx = BVCast<JPXDecode>(data.GetOrNull());
+      if (!jpx) return;
+      u32 type = 0;
+      jpx->GetImageInfo(nullptr, nullptr, nullptr, nullptr, &type);
+      space = MakePDFDeviceColorSpace(type);
+    });
+    return space;
   }
 
   void Add(const PDFObj& space) {
@@ -88,6 +121,9 @@ class Scan : public PDFPaintScan {
   PDFPageColors& colors_;
   const i32 depth_;
   PDFSeenForms known_;
+  std::set<u64> fonts_;  // whose glyphs are known, of a page
+  const PDFAtom shape_ = doc_->InternName("d1");
+  bool isShape_ = false;  // a glyph in the colour of its text
 };
 
 }  // namespace

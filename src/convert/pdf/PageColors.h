@@ -5,6 +5,8 @@
 #include "pdf/object/Doc.h"
 
 struct PDFPageColors {
+  bool HasAny() const { return hasRGB || hasCMYK || hasLab || hasNamedInks; }  // but gray
+
   bool hasRGB = false, hasCMYK = false, hasLab = false;
   bool hasNamedInks = false;  // some of these have plates of their own
   PDFObj rgbSpace;            // the first one that is ICC-based
