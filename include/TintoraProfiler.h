@@ -23,6 +23,9 @@
 // must not overlap other calls of their family. Handles made from the same exception or
 // replacement transform share it, and count as one handle.
 //
+// Arithmetic. Hosts may let floating-point errors trap, as Pascal does: no call ends by that. Their
+// functions that the library calls run without such traps, and round as usual.
+//
 // Texts are zero-terminated UTF-8; paths use "/". Colour types and other signatures are four
 // characters in one number, first character highest: 'RGB ' is BV_SIGNATURE ('R', 'G', 'B', ' ').
 // Colours are doubles in the range of their type: RGB 0 to 255, inks 0 to 100, Lab 0 to 100 and

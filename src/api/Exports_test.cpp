@@ -123,6 +123,28 @@ TEST(Exports, PathsGoInAndOut) {
   BVFreeFileSpecRef(spec);
 }
 
+// Pascal lets floating-point errors trap, and some hosts round towards zero.
+TEST(Exports, ArithmeticIsThatOfTheLibrary) {
+  static std::atomic<int32_t> others;
+  const auto look = [](const double*, double* out, void*) -> int32_t {
+    if ((_mm_getcsr() & ~_MM_EXCEPT_MASK) != _MM_MASK_MASK) ++others;
+    out[0] = out[1] = out[2] = 0;
+    return 0;
+  };
+  const u32 before = _mm_getcsr(),
+            host = (_MM_MASK_MASK & ~_MM_MASK_DIV_ZERO) | _MM_ROUND_TOWARD_ZERO;
+  _mm_setcsr(host);
+  BVTrafoRef trafo = BVNewCustomTrafoRef(0, 0, kRGB, kRGB, look, nullptr), link = BVNewBVLink8Ref();
+  const int32_t error = BVColorTrafo2Link8(link, trafo, 5);  // on many threads
+  const u32 after = _mm_getcsr();
+  _mm_setcsr(before);
+  EXPECT_EQ(error, 0);
+  EXPECT_EQ(others, 0);
+  EXPECT_EQ(after, host);
+  BVFreeBVLink8Ref(link);
+  BVFreeBVTrafoRef(trafo);
+}
+
 int32_t Halve(const double* in, double* out, void* user) {
   if (user) return *static_cast<int32_t*>(user);
   for (int i = 0; i < 3; ++i) out[i] = in[i] / 2;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <utility>
+#include <xmmintrin.h>
 
 #include "base/core/Debug.h"
 #include "base/core/Progress.h"
@@ -16,9 +17,32 @@ class BVInkColorSpace;
 // Inside a catch block: the code that the host gets for what was thrown.
 i32 GetCaughtCode() noexcept;
 
+// The library computes as processors do when they start: a division by zero is infinite and traps
+// nobody. Pascal lets it trap, and other hosts round in ways of their own. Threads that are made
+// during a call begin as it does.
+class PlainFloats {
+ public:
+  PlainFloats() : host_(_mm_getcsr()) {
+    if (IsOther()) _mm_setcsr(kPlain);
+  }
+  ~PlainFloats() {
+    if (IsOther()) _mm_setcsr(host_);
+  }
+  PlainFloats(const PlainFloats&) = delete;
+  PlainFloats& operator=(const PlainFloats&) = delete;
+
+ private:
+  static constexpr u32 kPlain = _MM_MASK_MASK;
+
+  bool IsOther() const { return (host_ & ~u32{_MM_EXCEPT_MASK}) != kPlain; }
+
+  u32 host_;
+};
+
 // Answers 0 when the work comes to its end, or what the work itself answers.
 template <class Work>
 i32 RunExport(Work&& work) noexcept {
+  const PlainFloats floats;
   try {
     if constexpr (std::is_void_v<decltype(work())>) {
       work();
@@ -34,6 +58,7 @@ i32 RunExport(Work&& work) noexcept {
 // Answers what the work made, or null.
 template <class Work>
 auto MakeForHost(Work&& work) noexcept -> decltype(work()) {
+  const PlainFloats floats;
   try {
     return work();
   } catch (...) {
