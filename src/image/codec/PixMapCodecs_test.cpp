@@ -1002,6 +1002,7 @@ TEST_F(Judged, TilesMayHaveMorePartsThanTheFileTells) {
   file.insert(second, parts);
   file[first + 11] = 0;  // how many parts there are
   file.insert(first, std::string("\xFF\x55\0\x0C\0\x40\0\0\1\0\0\0\1\0", 14));
+  file.insert(first, "\xFF\x30");  // a mark without a length, as the streams of the standard have
   Put("y.j2k", file);
   EXPECT_TRUE(GetSamples(*Read(GetFile("y.j2k"))) == GetSamples(*Read(GetFile("x.j2k"))));
 }
