@@ -1124,7 +1124,9 @@ TEST_F(PixMapCodecs, TiffFilesTakeNoMoreMemoryThanTheyHaveData) {
 }
 
 TEST_F(PixMapCodecs, TiffFilesMayTellOfTheCameraBesideThePicture) {
-  constexpr u16 kTaken = 36867;
+  constexpr u16 kTaken = 36867, kMap = 42112;
+  Put("x.tif", MakeTiff(1, 8, std::string(64, 'a'), kMap, 1));
+  EXPECT_FALSE(Read(GetFile("x.tif"))->GetImageResources());
   Put("x.tif", MakeTiff(1, 8, std::string(64, 'a'), kTaken, 1));
   const BVPtr<BVPixMap> image = Read(GetFile("x.tif"));
   ASSERT_TRUE(image->GetImageResources());

@@ -466,9 +466,9 @@ bool FindField(tiff* file, const TiffFile* first, u32 tag, T& value) {
 
 // Some programs put what the camera told beside the entries of the picture.
 void AddCameraEntries(const ExifDirectory& picture, ExifDirectory& camera) {
-  constexpr u16 kTags[][2] = {{33434, 33437}, {34850, 34852}, {34855, 34856},
-                              {34864, 34869}, {36864, 37386}, {37396, 37396},
-                              {37510, 37522}, {40960, 40964}, {41483, 42240}};
+  constexpr u16 kTags[][2] = {{33434, 33437}, {34850, 34852}, {34855, 34856}, {34864, 34869},
+                              {36864, 37386}, {37396, 37396}, {37510, 37522}, {40960, 40964},
+                              {41483, 42082}, {42240, 42240}};  // not those of maps in between
   const i32 known = camera.GetCount();
   for (const ExifEntry& entry : picture) {
     const bool isOfCamera = std::any_of(
