@@ -86,7 +86,8 @@ class BVPixMap : public BVObject {
     bool keepsLayers = false, readsLayers = false, readsLabChannels = false;
     // What the codec answers.
     bool isStreamed = false, hasDamagedLayers = false, hasLostLayers = false, lacksPicture = false;
-    bool isRGBX = false;  // the first three of n colours are RGB
+    bool isRGBX = false;     // the first three of n colours are RGB
+    bool isLineArt = false;  // the file has one bit a sample
     i32 pictureCount = 0;
   };
   Codec codec;

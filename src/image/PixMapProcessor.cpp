@@ -19,8 +19,8 @@ void BVReportingPixMapProcessor::Count(const char* key) const {
 }
 
 bool BVRescalePixMapProcessor::Check(const Image& image, bool isPlanned) {
-  const bool isNeeded =
-      std::max(image.resolutionX, image.resolutionY) > settings_.threshold && image.srcType != 0;
+  const bool isNeeded = std::max(image.resolutionX, image.resolutionY) > settings_.threshold &&
+                        image.srcType != 0 && !image.isLineArt;
   if (!isNeeded && !isPlanned) Count("NotRescaledImages");
   return isNeeded;
 }
@@ -57,7 +57,7 @@ bool BVSharpenPixMapProcessor::Check(const Image& image, bool isPlanned) {
                     : type == kColorLab            ? i32{kLab}
                     : BVColors::IsNColorType(type) ? i32{kNColor}
                                                    : 0;
-  const bool isNeeded = (settings_.colors & color) != 0 && !image.isMask &&
+  const bool isNeeded = (settings_.colors & color) != 0 && !image.isMask && !image.isLineArt &&
                         std::min(image.width, image.height) >= settings_.minimumSize;
   if (!isPlanned) Count(isNeeded ? "SharpenedImages" : "NotSharpenedImages");
   return isNeeded;

@@ -19,6 +19,7 @@ class BVPixMapProcessor : public BVObject {
     u32 srcType, dstType;             // the colours it had, and those it has now
     i32 number = 0;                   // in its document
     bool isMask = false;              // which is never sharpened
+    bool isLineArt = false;           // one bit a sample: sharp as it is, and only at its size
   };
   // Whether there is something to do. The answer is remembered for Process and counted in the
   // report; with `isPlanned` it is a question, and no more.

@@ -85,6 +85,18 @@ TEST(PixMapProcessor, SharpensChosenColors) {
   EXPECT_FALSE(NewPixMapProcessor(presets, nothing, BVFileSpec::kPDF, nullptr, nullptr));
 }
 
+TEST(PixMapProcessor, LineArtStaysSharp) {
+  BVDataBase settings;
+  settings.SetBool("RescaleActive", true);
+  settings.SetInt("SharpenActive", BVSharpenPixMapProcessor::kGray);
+  const auto processor =
+      NewPixMapProcessor(BVPreset(), settings, BVFileSpec::kTIFF, nullptr, nullptr);
+  Image image = Describe(*NewImage(200, 100, 1200, kColorGray));
+  EXPECT_TRUE(processor->Check(image));
+  image.isLineArt = true;
+  EXPECT_FALSE(processor->Check(image));
+}
+
 TEST(PixMapProcessor, SharpensAllScaledImagesWhenAsked) {
   for (const bool all : {false, true}) {
     BVDataBase settings;

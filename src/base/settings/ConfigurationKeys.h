@@ -264,7 +264,8 @@ struct BVKeyFamily : BVKeyName {
   X(bool, TR_AddDummyTransparency, false, "each page gets a transparent object")
 
 #define BV_IMAGE_KEYS(X)                                                                  \
-  X(bool, RescaleActive, false, "images of more than `RescaleMinDPI` become smaller")     \
+  X(bool, RescaleActive, false,                                                           \
+    "images of more than `RescaleMinDPI` become smaller, but for line art")               \
   X(i32, RescaleDPI, 300, "their new resolution")                                         \
   X(i32, RescaleMinDPI, 450, "the resolution from which on")                              \
   X(i32, RescaleMode, 3, "from 0, the quickest, to 4, the best")                          \

@@ -113,8 +113,13 @@ class ImageJob {
            IsClassName(result_->ClassName(), source_->ClassName());
   }
   BVPixMapProcessor::Image DescribeImage(const BVPixMap& image) const {
-    return {image.GetWidth(),       image.GetHeight(),       image.GetResolutionX(),
-            image.GetResolutionY(), source_->GetColorType(), GetResultType()};
+    return {.width = image.GetWidth(),
+            .height = image.GetHeight(),
+            .resolutionX = image.GetResolutionX(),
+            .resolutionY = image.GetResolutionY(),
+            .srcType = source_->GetColorType(),
+            .dstType = GetResultType(),
+            .isLineArt = source_->codec.isLineArt};
   }
   u32 GetResultType() const {
     return trafo_ ? trafo_->GetDstType(source_->GetColorType()) : source_->GetColorType();

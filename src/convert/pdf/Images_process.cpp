@@ -110,17 +110,16 @@ bool PDFImages::Check(const ToProcess& item, const PDFMatrix& sides, bool isPlan
   const PDFObj& image = item.image;
   const PDFObj filter = image.DictGet("Filter"_pdf), space = image.DictGet("ColorSpace"_pdf);
   const bool isIndexed = GetPDFColorSpaceFamily(space) == "Indexed"_pdf;
-  if (PDFFilterListContains(filter, "CCITTFaxDecode"_pdf) ||
-      PDFFilterListContains(filter, "JBIG2Decode"_pdf) ||
-      (isIndexed && (image.DictGetInt("BitsPerComponent"_pdf, 8) > 8 ||
-                     PDFFilterListContains(filter, "JPXDecode"_pdf)))) {
-    return false;
-  }
+  const i32 bits = image.DictGetInt("BitsPerComponent"_pdf, 8);
+  if (isIndexed && (bits > 8 || PDFFilterListContains(filter, "JPXDecode"_pdf))) return false;
+  const bool isLineArt = bits == 1 || PDFFilterListContains(filter, "CCITTFaxDecode"_pdf) ||
+                         PDFFilterListContains(filter, "JBIG2Decode"_pdf);
   const PDFObj base = isIndexed ? PDFObj(space.ArrayAt(1)) : space;
   const Resolution resolution(image, sides);
   return pixMapProcessor->Check(
       {image.DictGet("Width"_pdf).GetInt(), image.DictGet("Height"_pdf).GetInt(), resolution.x,
-       resolution.y, item.srcType, GetPDFColorSpaceType(base), GetNumber(image), item.isMask},
+       resolution.y, item.srcType, GetPDFColorSpaceType(base), GetNumber(image), item.isMask,
+       isLineArt},
       isPlanned);
 }
 

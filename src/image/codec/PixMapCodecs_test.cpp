@@ -144,6 +144,8 @@ TEST_F(Judged, FilesOfOtherProgramsHaveTheirSamples) {
     const BVPtr<BVPixMap> image = Read(GetFile(test.file));
     EXPECT_EQ(image->GetColorType(), test.format.colorType) << test.command;
     EXPECT_EQ(image->GetDataType(), test.dataType) << test.command;
+    const bool isLineArt = std::string(test.command).find("-monochrome") != std::string::npos;
+    EXPECT_EQ(image->codec.isLineArt, isLineArt) << test.command;
     EXPECT_TRUE(GetSamples(*image) == Judge(test.file, test.format, test.dataType)) << test.command;
     EXPECT_TRUE(image->GetResolutionX() == 0 || image->GetResolutionX() >= 20) << test.command;
   }

@@ -113,6 +113,7 @@ void BVPixMapPPM::Load(BVStream* stream, bool withPixels, BVProgress* progress) 
   const Header header(reader);
   SetFormat(header.width, header.height, header.IsColor() ? kColorRGB : kColorGray,
             header.highest > 255 ? k16Bits : k8Bits);
+  codec.isLineArt = header.IsBitmap();
   if (!withPixels) return;
   const u64 count = GetRowSize() / GetDataType();
   const u64 shortest = header.kind == 4 ? (count + 7) / 8 : header.IsText() ? count : GetRowSize();

@@ -155,6 +155,7 @@ void BVPixMapPSD::Load(BVStream* stream, bool withPixels, BVProgress* progress) 
 
   const u32 process = header.GetProcessType();
   const i32 colors = header.mode == kPSDIndexed ? 1 : BVColors::GetChannelCount(process);
+  codec.isLineArt = header.depth == 1;
   const u32 dataType = header.depth > 8 ? k16Bits : k8Bits;
   // ImageMagick gives gray pictures with a profile the channels of RGB, and stores their own.
   if (process == kColorGray && header.channels > colors) {

@@ -72,6 +72,7 @@ void BVPixMapTiff::ReadAttachments(const TiffReader& reader) {
   SetFlags(info.compression);
   codec.pictureCount = reader.CountPictures();
   codec.hasLostLayers = reader.HasLayers();
+  codec.isLineArt = info.isLineArt;
   SetOrientation(info.orientation);
   SetResolutionX(info.resolutionX);
   SetResolutionY(info.resolutionY);

@@ -263,6 +263,7 @@ void TiffReader::ReadFormat() {
     format.bits = 8;
     format.samples = 3;
   }
+  info_.isLineArt = format.bits == 1;
   const bool isFloat = format.sampleFormat == SAMPLEFORMAT_IEEEFP;
   const bool isKnown = isFloat ? format.bits == 16 || format.bits == 32 || format.bits == 64
                                : format.bits <= 16 || format.bits == 32;

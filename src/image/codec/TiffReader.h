@@ -18,6 +18,7 @@ struct TiffImageInfo {
   bool hasTransparency = false;  // in the first of these
   u16 compression = 1;
   i32 orientation = 1;
+  bool isLineArt = false;                   // one bit a sample
   double resolutionX = 0, resolutionY = 0;  // 0 when the file gives none
 };
 
