@@ -2,6 +2,7 @@
 // soft mask that the samples were mixed with.
 #include <algorithm>
 #include <limits>
+#include <vector>
 
 #include "color/space/Colors.h"
 #include "convert/pdf/ColorValues.h"
@@ -40,8 +41,13 @@ BVArray<Sample> GetPixel(const BVVector& color) {
   return pixel;
 }
 
+template <class Sample>
+Sample* LockRow(BVPixMap& image, i32 y) {
+  return reinterpret_cast<Sample*>(image.LockWrite(image.GetRowOffset(y), image.GetRowSize()));
+}
+
 // What the samples were before they were mixed with the matte. Where the mask hides them nobody can
-// tell; they become as different from it as they may.
+// tell.
 template <class Sample>
 void Unmix(BVPixMap& image, const BVPixMap& mask, const BVVector& color) {
   constexpr i64 kMax = std::numeric_limits<Sample>::max();
@@ -49,8 +55,7 @@ void Unmix(BVPixMap& image, const BVPixMap& mask, const BVVector& color) {
   const i32 channels = image.GetChannelCount();
   for (i32 y = 0; y < image.GetHeight(); ++y) {
     const Sample* alpha = reinterpret_cast<const Sample*>(mask.GetRow(y));
-    Sample* samples =
-        reinterpret_cast<Sample*>(image.LockWrite(image.GetRowOffset(y), image.GetRowSize()));
+    Sample* samples = LockRow<Sample>(image, y);
     for (i32 x = 0; x < image.GetWidth(); ++x, ++alpha, samples += channels) {
       if (*alpha == kMax) continue;
       for (i32 c = 0; c < channels; ++c) {
@@ -62,6 +67,86 @@ void Unmix(BVPixMap& image, const BVPixMap& mask, const BVVector& color) {
     image.UnlockData();
     mask.UnlockData();
   }
+}
+
+// Whoever shows an image smaller than it is mixes its samples before he looks at the mask. Those
+// that it hides would be an outline around what is shown, so they take the colour of the nearest
+// one that is well seen. The mask is used up: it becomes the distances to these.
+template <class Sample>
+class ColorSpreader {
+ public:
+  ColorSpreader(BVPixMap& image, BVPixMap& mask)
+      : image_(image),
+        mask_(mask),
+        channels_(image.GetChannelCount()),
+        width_(image.GetWidth()),
+        height_(image.GetHeight()) {}
+
+  void Run() {
+    if (!FindSeen()) return;
+    SpreadFrom(1);   // above and the left
+    SpreadFrom(-1);  // below and the right
+  }
+
+ private:
+  static constexpr i32 kStays = std::numeric_limits<Sample>::max(), kFar = kStays - 1;
+
+  // Faint samples stay as well, but their colour is too rough for others. False when nothing is to
+  // be spread.
+  bool FindSeen() {
+    i32 lowest = kStays, highest = 0;  // shadows are faint everywhere
+    for (i32 y = 0; y < height_; ++y) {
+      const Sample* const alpha = reinterpret_cast<const Sample*>(mask_.GetRow(y));
+      const auto [least, most] = std::minmax_element(alpha, alpha + width_);
+      lowest = std::min<i32>(lowest, *least);
+      highest = std::max<i32>(highest, *most);
+      mask_.UnlockData();
+    }
+    if (lowest > 0 || highest == 0) return false;
+    for (i32 y = 0; y < height_; ++y) {
+      Sample* const distances = LockRow<Sample>(mask_, y);
+      std::transform(distances, distances + width_, distances, [highest](i32 alpha) {
+        return static_cast<Sample>(alpha == 0 ? kFar : 4 * alpha < highest ? kStays : 0);
+      });
+      mask_.UnlockData();
+    }
+    return true;
+  }
+
+  void SpreadFrom(i32 step) {
+    std::vector<Sample> colors(static_cast<size_t>(width_) * channels_);  // the nearest so far
+    std::vector<i32> above(width_, kFar);                                 // how far these are
+    for (i32 row = 0; row < height_; ++row) {
+      const i32 y = step > 0 ? row : height_ - 1 - row;
+      Sample* const samples = LockRow<Sample>(image_, y);
+      Sample* const distances = LockRow<Sample>(mask_, y);
+      i32 beside = kFar;
+      for (i32 i = 0, x = step > 0 ? 0 : width_ - 1; i < width_; ++i, x += step) {
+        Sample *const color = colors.data() + x * channels_, *const own = samples + x * channels_;
+        if (beside < above[x]) std::copy_n(color - step * channels_, channels_, color);
+        i32 distance = std::min({beside + 1, above[x] + 1, kFar});
+        if (distances[x] <= distance) {
+          distance = distances[x];
+          std::copy_n(own, channels_, color);
+        } else if (distances[x] != kStays) {
+          distances[x] = static_cast<Sample>(distance);
+          std::copy_n(color, channels_, own);
+        }
+        beside = above[x] = distance;
+      }
+      image_.UnlockData();
+      mask_.UnlockData();
+    }
+  }
+
+  BVPixMap &image_, &mask_;
+  const i32 channels_, width_, height_;
+};
+
+template <class Sample>
+void TakeOutMatte(BVPixMap& image, BVPixMap& mask, const BVVector& color) {
+  Unmix<Sample>(image, mask, color);
+  ColorSpreader<Sample>(image, mask).Run();
 }
 
 }  // namespace
@@ -85,7 +170,7 @@ bool PDFImages::RemoveMatte(const PDFObj& image) {
   }
   mask->ConvertDataType(pixMap->GetDataType());
   const bool isWide = pixMap->GetDataType() == BVPixMap::k16Bits;
-  (isWide ? Unmix<u16> : Unmix<u8>)(*pixMap, *mask, color);
+  (isWide ? TakeOutMatte<u16> : TakeOutMatte<u8>)(*pixMap, *mask, color);
 
   PDFImageOptions options;
   options.filter =

@@ -240,6 +240,41 @@ TEST_F(Images, MattesAreTakenOut) {
   EXPECT_EQ(Show(getMatte(5)), "[ 0 1 1 0]");
 }
 
+// Viewers that show an image smaller mix what can be seen with what lies hidden beside it.
+TEST_F(Images, HiddenSamplesAreNoOutline) {
+  const struct {
+    const char* name;
+    std::string mask, samples;  // mixed with black
+    const char* result;
+  } cases[] = {
+      {"from the upper left", {"\xFF\0\0\0\0\0", 6}, {"d\0\0\0\0\0", 6}, "100 100 100 100 100 100"},
+      {"from the upper right",
+       {"\0\0\xFF\0\0\0", 6},
+       {"\0\0d\0\0\0", 6},
+       "100 100 100 100 100 100"},
+      {"from the lower left", {"\0\0\0\xFF\0\0", 6}, {"\0\0\0d\0\0", 6}, "100 100 100 100 100 100"},
+      {"from the lower right",
+       {"\0\0\0\0\0\xFF", 6},
+       {"\0\0\0\0\0d", 6},
+       "100 100 100 100 100 100"},
+      {"from the nearest", {"\xFF\0\0\0\0\xFF", 6}, {"d\0\0\0\0e", 6}, "100 100 101 100 101 101"},
+      {"past a rough one", {"\xFF\1\0\xFF\1\0", 6}, {"d\1\0d\0\0", 6}, "100 255 100 100 0 100"},
+      {"from a shadow",
+       {"\0\x20\0\0\x20\0", 6},
+       {"\0\x10\0\0\x10\0", 6},
+       "127 127 127 127 127 127"},
+      {"nothing is seen", {"\0\0\0\0\0\0", 6}, {"\0\0\0\0\0\0", 6}, "0 0 0 0 0 0"},
+  };
+  matcher_.grayTrafo = BVNew<BVDefaultColorTrafo>(kColorGray, kColorGray);
+  const std::string size = "/Width 3/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray";
+  for (const auto& c : cases) {
+    ConvertImage(size + "/SMask 6 0 R", c.samples, {},
+                 {MakeStreamObject(size + "/Matte[0]", c.mask)});
+    EXPECT_EQ(GetSamples(), c.result) << c.name;
+    EXPECT_EQ(ReadData(GetObject(5).DictGet("SMask"_pdf)), c.mask) << c.name;
+  }
+}
+
 // Such a mask may serve several images, whose colours become others.
 TEST_F(Images, MattesBecomeWhatTheirImagesDo) {
   matcher_.chooseRGBTrafo = [](const BVColorSpaceRequest& request) {
