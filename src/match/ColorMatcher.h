@@ -31,6 +31,9 @@ struct BVColorSpaceRequest {
   BVInkColorSpace inks;  // named inks among the channels, or none
   // The colours have a single named ink and nothing else: the transform takes that channel alone.
   bool isInkAlone = false;
+  // The colours become the rule of a named ink, which is mixed with process inks of this type: what
+  // follows behind these (tone curves, the correction) follows behind the mixture. 0 for no rule.
+  u32 mixedWith = 0;
   BVReport* report = nullptr;
   BVProgress* progress = nullptr;
 

@@ -114,6 +114,8 @@ class BVICCColorMatcher : public BVSimpleColorMatcher {
   void ReportNotConverted(const BVColorSpaceRequest& request, const char* list,
                           const BVString& reason) const;
   void ReportMissingDestination(const BVColorSpaceRequest& request);
+  void SetOutput(BVColorSpaceRequest& request, const Steps& steps, BVTrafoRequest& trafo);
+  void LeaveToMixture(const BVColorSpaceRequest& request, BVTrafoRequest& trafo);
   BVPtr<BVICCProfile> GetOutputProfile(const Steps& steps, bool useDestination, bool passErrors);
   BVPtr<BVICCProfile> GetCorrection(const BVICCProfile* destination);
   BVDataBase GetTrafoOptions(const Steps& steps) const;

@@ -99,6 +99,7 @@ void PDFColorProcessor::CompleteRequest(const PDFColorUse& use,
                                        ? false
                                        : matcher_->settings.blackPointCompensation;
   request.report = use.isDrawn ? report_ : nullptr;
+  request.mixedWith = use.mixedWith;
 }
 
 BVPtr<BVTrafo> PDFColorProcessor::RequestTrafo(const PDFColorUse& use,

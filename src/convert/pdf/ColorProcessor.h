@@ -43,6 +43,7 @@ struct PDFColorUse {
   PDFObj colorSpaces = PDFObj();
   bool isDrawn = true;     // else nobody needs to know what becomes of such colours
   bool dropsInks = false;  // see PDFSpotColors::MustDropInks
+  u32 mixedWith = 0;       // see BVColorSpaceRequest
 };
 
 class PDFColorProcessor : public PDFBasicProcessor {

@@ -112,6 +112,7 @@ PDFConvertedSpace PDFColorSpaces::Convert(const PDFObj& space, const PDFColorUse
     const CacheEntry& entry = known->second;
     if (entry.use.intent == asked.intent && entry.use.blackPoint == asked.blackPoint &&
         entry.use.isDrawn == asked.isDrawn && entry.use.dropsInks == asked.dropsInks &&
+        entry.use.mixedWith == asked.mixedWith &&
         (entry.use.use == asked.use || !entry.result.dependsOnUse) &&
         PDFObj::Equals(entry.space, plain)) {
       return entry.result;
