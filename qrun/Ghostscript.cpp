@@ -81,10 +81,12 @@ class WorkFiles {
   const BVTemporaryFolder folder_;
 };
 
-// Each ink gets a file of its own only where there may be others than CMYK: that takes four times
-// as long.
+// Each ink gets a file of its own only where there may be others than CMYK, or fewer: that takes
+// four times as long.
 bool HasPlates(const PageDrawing& drawing) {
-  return drawing.colorType != kColorRGB && drawing.colorType != kColorGray && drawing.hasNamedInks;
+  if (drawing.colorType == kColorRGB || drawing.colorType == kColorGray) return false;
+  const bool mayBeCMYK = drawing.hasCMYK && !drawing.pressInks.GetChannelCount();
+  return drawing.hasNamedInks && (drawing.hasSpotInks || !mayBeCMYK);
 }
 
 BVArray<BVString> MakeCommand(const PageDrawing& drawing, const BVArray<i32>& pages,

@@ -15,6 +15,7 @@ struct PageDrawing {
   u32 colorType = 0;         // RGB or GRAY; any other draws each ink of a page
   i32 spotColors = 0;        // how many the document has
   bool hasNamedInks = true;  // anywhere, be it spot colours or those of the process
+  bool hasSpotInks = true;   // some of them have no plate in CMYK
   bool isLarge = false;      // some page may take more than 4 GB
   bool isLight = false;      // pages have text and lines, and not many
   bool isSmooth = false;

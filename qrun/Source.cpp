@@ -97,6 +97,16 @@ bool IsLight(const PDFObj& page) {
          resources.DictGet("Pattern"_pdf).IsNull() && resources.DictGet("Shading"_pdf).IsNull();
 }
 
+// Beside what Ghostscript prints with the plates of CMYK, which it knows by these names alone.
+bool HasSpotInks(const PDFObj& space) {
+  const BVArray<BVString> names = GetPDFInkNames(space);
+  return std::any_of(names.begin(), names.end(), [](const BVString& name) {
+    constexpr const char* kProcess[] = {"Cyan", "Magenta", "Yellow", "Black", "All", "None"};
+    return std::none_of(std::begin(kProcess), std::end(kProcess),
+                        [&name](const char* known) { return name == known; });
+  });
+}
+
 // Ghostscript draws the whole media box, but paints inside the crop box alone.
 bool ShowBleed(const PDFObj& page) {
   const PDFObj sheet = GetPDFPageAttribute(page, "MediaBox"_pdf);
@@ -388,9 +398,11 @@ void Source::FindSpecialObjects() {
   try {
     document_->EnumerateObjects(document_->GetRoot(), *special_, true);
     drawing.hasNamedInks = !special_->spaces.IsEmpty();
+    drawing.hasSpotInks =
+        std::any_of(special_->spaces.begin(), special_->spaces.end(), HasSpotInks);
   } catch (const BVError&) {
     for (const PDFObj& space : info_.GetColorSpaces()) special_->Visit(space);
-    drawing.hasNamedInks = true;
+    drawing.hasNamedInks = drawing.hasSpotInks = true;
   }
 }
 

@@ -1655,6 +1655,29 @@ TEST_F(Pages, LoseTheTransparencyOfNotes) {
   }
 }
 
+// These are drawn without a file for each ink.
+TEST_F(Pages, MayCallInksOfCMYKByTheirNames) {
+  Put("in.pdf",
+      MakePDF(
+          {"<</Type/Catalog/Pages 2 0 R>>",
+           "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+           "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<</ca .5>>"
+           "/Over<</ca 1/op true/OPM 1>>>>/ColorSpace<</Two[/DeviceN[/Yellow/Black]5 0 R 6 0 R]"
+           "/All[/Separation/All 5 0 R 7 0 R]/None[/DeviceN[/Cyan/None]5 0 R 6 0 R]>>>>>>",
+           MakeStreamObject("",
+                            "0 .6 0 0 k 0 0 120 60 re f /Half gs /Two cs .8 .4 scn 0 0 20 40 re f "
+                            "/All cs .6 scn 20 0 20 40 re f /None cs .6 1 scn 40 0 20 40 re f "
+                            "/Over gs /Two cs .8 .4 scn 60 0 20 40 re f "
+                            "/All cs .6 scn 80 0 20 40 re f /None cs .6 1 scn 100 0 20 40 re f"),
+           "/DeviceCMYK",
+           MakeStreamObject("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]",
+                            "{pop pop 0 0 0 0}"),
+           MakeStreamObject("/FunctionType 4/Domain[0 1]/Range[0 1 0 1 0 1 0 1]",
+                            "{pop 0 0 0 0}")}));
+  RunQRun({"--reduce", (folder + "in.pdf").c_str(), (folder + "out.pdf").c_str()}, 600, nullptr);
+  ExpectSame(Separate("out.pdf", 1), Separate("in.pdf", 1), 1);
+}
+
 // Papers are written in plain black, and stamped in red.
 TEST_F(Pages, OfGrayAloneKeepTheColorsOfStamps) {
   Put("in.pdf",
