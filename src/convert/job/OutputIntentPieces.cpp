@@ -9,6 +9,7 @@
 #include "convert/job/DocumentSteps.h"
 #include "convert/setup/OptionValues.h"
 #include "convert/setup/Passwords.h"
+#include "pdf/document/AnnotationLists.h"
 #include "pdf/document/Fields.h"
 #include "pdf/document/Info.h"
 #include "pdf/document/OutputIntents.h"
@@ -148,8 +149,9 @@ class Links : public ObjEnum {
   explicit Links(PDFDoc& document) : document_(document), numberKey_(document.InternName(kNumber)) {
     const BVArray<PDFObj> pages = GetPDFPages(&document);
     for (const PDFObj& page : pages) Add(page);
+    PDFAnnotationLists lists;
     for (const PDFObj& page : pages) {
-      for (const PDFObj& annotation : GetPDFAnnotations(page)) Add(annotation);
+      for (const PDFObj& annotation : lists.GetNew(page)) Add(annotation);
     }
     for (const PDFObj& field : GetPDFFields(document)) Add(field);
   }

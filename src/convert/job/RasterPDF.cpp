@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "base/core/AskHost.h"
 #include "base/core/Error.h"
 #include "base/io/Flate.h"
 #include "base/io/NewFile.h"
@@ -247,23 +248,31 @@ void RasterPDF::AddContent(i32 page, const BVString& content) {
     AddPDFPageContent(document_.Get(), GetPages().GetAt(page), content, false);
 }
 
-std::vector<PDFRect> RasterPDF::RemoveMixedAnnotations(i32 index) {
-  const PDFObj page = GetPages().GetAt(index);
-  if (IsPDFPageHidden(page)) return {};
-  const BVArray<PDFObj> all = GetPDFAnnotations(page);
-  const PDFObj others = PDFObj::NewArray(all.GetCount());
-  std::vector<PDFRect> places;
-  for (const PDFObj& annotation : all) {
+void RasterPDF::FindMixedAnnotations(Annotations& list) {
+  const PDFObj others = PDFObj::NewArray();
+  for (i32 i = 0; i < list.all.ArraySize(); ++i) {
+    AskHost();
+    const PDFObj annotation = list.all.ArrayAt(i);
     if (!IsMixedPDFAnnotation(document_, annotation)) {
       others.ArrayAppend(annotation);
       continue;
     }
-    TryPDFEntry([&] { places.emplace_back(annotation.DictGet("Rect"_pdf)); });
+    TryPDFEntry([&] { list.mixed.emplace_back(annotation.DictGet("Rect"_pdf)); });
     if (annotation.DictGet("Subtype"_pdf).IsName(document_->InternName("Widget")))
       fields_.Add(annotation);
   }
-  if (!places.empty()) page.DictSet("Annots"_pdf, others);
-  return places;
+  if (!list.mixed.empty()) list.others = document_->AddObject(others);
+}
+
+std::vector<PDFRect> RasterPDF::RemoveMixedAnnotations(i32 index) {
+  const PDFObj page = GetPages().GetAt(index);
+  const PDFObj all = IsPDFPageHidden(page) ? PDFObj() : page.DictGet("Annots"_pdf).Resolve();
+  if (all.GetType() != PDFObj::kArray) return {};
+  const auto [place, isNew] = annotations_.try_emplace(all.AsArray(), Annotations{all, {}, {}});
+  const Annotations& list = place->second;
+  if (isNew) FindMixedAnnotations(place->second);
+  if (!list.mixed.empty()) page.DictSet("Annots"_pdf, list.others);
+  return list.mixed;
 }
 
 void RasterPDF::RestorePage(i32 index, const PDFObj& entries) {

@@ -2,6 +2,7 @@
 // Inks look in them as the document says.
 #pragma once
 
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -54,6 +55,13 @@ class RasterPDF {
   BVTrafo* FindPress();  // from Lab to the inks of the document's press; null where nothing tells
   BVVector FindCMYK(const BVString& ink, double tint);
 
+  // What becomes of a list of annotations, which pages may share.
+  struct Annotations {
+    PDFObj all, others;  // the latter without those that are mixed with the page
+    std::vector<PDFRect> mixed;
+  };
+  void FindMixedAnnotations(Annotations& list);
+
   BVPtr<PDFDoc> document_;
   PDFInfo info_;
   const BVProfileSpec pressProfile_;
@@ -61,6 +69,7 @@ class RasterPDF {
   PDFObj rgbSpace_;
   BVArray<BVInkColorSpace> inkSpaces_;
   BVArray<PDFObj> colorSpaces_;
+  std::map<const PDFArray*, Annotations> annotations_;
   BVArray<PDFObj> fields_;    // that became part of a picture
   BVArray<PDFObj> pictures_;  // pages without any objects of their own
 };

@@ -15,6 +15,7 @@
 #include "icc/profile/ProfileInks.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapTiff.h"
+#include "pdf/document/AnnotationLists.h"
 #include "pdf/document/HiddenPages.h"
 #include "pdf/document/Info.h"
 #include "pdf/document/Marks.h"
@@ -56,9 +57,11 @@ bool HasMixture(const BVPtr<PDFDoc>& document, const PDFInfo& info) {
     return IsMixedPDFAnnotation(document, note);
   };
   const BVArray<PDFObj>& pages = info.GetPages();
+  PDFAnnotationLists lists;
   return info.HasTransparency() || std::any_of(pages.begin(), pages.end(), [&](const PDFObj& page) {
-           const BVArray<PDFObj> notes = GetPDFAnnotations(page);
-           return !IsPDFPageHidden(page) && std::any_of(notes.begin(), notes.end(), isMixed);
+           if (IsPDFPageHidden(page)) return false;
+           const BVArray<PDFObj> notes = lists.GetNew(page);
+           return std::any_of(notes.begin(), notes.end(), isMixed);
          });
 }
 

@@ -327,9 +327,14 @@ PDFObj PDFConvertPageFilter::LendToMask(const PDFObj& state) {
 }
 
 void PDFConvertPageFilter::LendToAnnotations() {
-  if (!isPage_) return;
-  ForEachGoodEntry(GetPDFAnnotations(content_), [&](const PDFObj& annotation) {
-    LendToAppearances(annotation.DictGet("AP"_pdf), 2);
+  const PDFObj list = isPage_ ? PDFObj(content_.DictGet("Annots"_pdf)) : PDFObj();
+  if (list.GetType() != PDFObj::kArray) return;
+  // Pages may share a list; what the first one lends stays there.
+  processor_.ConvertOnce(list, "with its page", [&] {
+    ForEachGoodEntry(GetPDFAnnotations(content_), [&](const PDFObj& annotation) {
+      LendToAppearances(annotation.DictGet("AP"_pdf), 2);
+    });
+    return list;
   });
 }
 

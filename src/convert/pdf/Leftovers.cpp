@@ -193,16 +193,22 @@ void PDFLeftovers::Report(const BVArray<PDFObj>& pages) {
 
 void PDFLeftovers::LookAtAnnotations(const PDFObj& page) {
   const PDFAtom state = processor_.GetDoc()->InternName("AS");
-  ForEachGoodEntry(GetPDFAnnotations(page), [&](const PDFObj& annotation) {
-    const PDFObj appearances = annotation.DictGet("AP"_pdf);
-    if (appearances.IsNull() || GetPDFAnnotationFlags(annotation) & kPDFHidden) return;
-    PDFObj shown = appearances.DictGet("N"_pdf);
-    if (shown.GetType() == PDFObj::kDict) {
-      shown = PDFObj(shown.DictGet(annotation.DictGetName(state, PDFAtom())));
-    }
-    if (shown.IsRef() && shown.GetType() == PDFObj::kStream) {
-      AddCounts(CountContent(shown), "annotations");
-    }
+  const PDFObj list = page.DictGet("Annots"_pdf).Resolve();
+  if (list.GetType() != PDFObj::kArray) return;
+  Collect([&] {
+    if (!seen_.insert(list.GetSameHash()).second) return list;  // which pages may share
+    ForEachGoodEntry(GetPDFAnnotations(page), [&](const PDFObj& annotation) {
+      const PDFObj appearances = annotation.DictGet("AP"_pdf);
+      if (appearances.IsNull() || GetPDFAnnotationFlags(annotation) & kPDFHidden) return;
+      PDFObj shown = appearances.DictGet("N"_pdf);
+      if (shown.GetType() == PDFObj::kDict) {
+        shown = PDFObj(shown.DictGet(annotation.DictGetName(state, PDFAtom())));
+      }
+      if (shown.IsRef() && shown.GetType() == PDFObj::kStream) {
+        AddCounts(CountContent(shown), "annotations");
+      }
+    });
+    return list;
   });
 }
 

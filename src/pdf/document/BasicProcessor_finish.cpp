@@ -8,6 +8,7 @@
 #include "base/platform/System.h"
 #include "base/settings/ReportWarning.h"
 #include "color/space/ColorTypes.h"
+#include "pdf/document/AnnotationLists.h"
 #include "pdf/document/BasicProcessor.h"
 #include "pdf/document/Fields.h"
 #include "pdf/document/Forgiving.h"
@@ -197,9 +198,10 @@ void PDFBasicProcessor::UpdateModificationDate() {
 // The form would keep fields of pages that leave the document, with what people wrote there.
 void PDFBasicProcessor::EmptyLostAnnotations(const PDFPageRange& range) {
   BVArray<PDFObj> annotations;
+  PDFAnnotationLists lists;
   for (i32 i = 0; i < pages_.GetCount(); ++i) {
     if (!range.IsRemoved(i + 1, pages_.GetCount())) continue;
-    for (const PDFObj& annotation : GetPDFAnnotations(pages_.GetAt(i))) annotations.Add(annotation);
+    for (const PDFObj& annotation : lists.GetNew(pages_.GetAt(i))) annotations.Add(annotation);
   }
   EmptyLostPDFAnnotations(*doc_, annotations);
 }

@@ -3,6 +3,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "pdf/document/AnnotationLists.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/object/Doc.h"
 
@@ -59,8 +60,9 @@ BVArray<PDFObj> GetPDFFields(PDFDoc& doc) {
 void EmptyLostPDFAnnotations(PDFDoc& doc, const BVArray<PDFObj>& annotations) {
   if (annotations.IsEmpty()) return;
   std::unordered_set<const PDFDict*> kept;
+  PDFAnnotationLists lists;
   for (const PDFObj& page : GetPDFPages(&doc)) {
-    for (const PDFObj& annotation : GetPDFAnnotations(page)) {
+    for (const PDFObj& annotation : lists.GetNew(page)) {
       if (annotation.GetType() == PDFObj::kDict) kept.insert(annotation.AsDict());
     }
   }

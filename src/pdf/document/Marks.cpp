@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <functional>
+#include <unordered_map>
+#include <vector>
 
 #include "color/space/ColorTypes.h"
+#include "pdf/document/AnnotationLists.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/PageTree.h"
@@ -58,42 +61,58 @@ bool HasLayers(PDFDoc& doc) {
 }
 
 // No template: clang 14 leaves names in its lambdas open.
-using AnnotationHandler = std::function<void(const PDFObj& page, const PDFObj& annotation)>;
+using AnnotationHandler = std::function<void(const PDFObj& annotation)>;
 
+// Those that pages share come with the first one.
 void ForEachAnnotation(PDFDoc& doc, const AnnotationHandler& handle) {
-  for (const PDFObj& page : GetPDFPages(&doc)) {
-    ForEachGoodEntry(GetPDFAnnotations(page),
-                     [&](const PDFObj& annotation) { handle(page, annotation); });
-  }
+  PDFAnnotationLists lists;
+  for (const PDFObj& page : GetPDFPages(&doc)) ForEachGoodEntry(lists.GetNew(page), handle);
 }
 
-// The notes that people put on pages.
+// That people put on pages.
+bool IsNote(const PDFObj& annotation) {
+  return annotation.DictGet("Subtype"_pdf).IsName("Text"_pdf);
+}
+
 void ForEachNote(PDFDoc& doc, const AnnotationHandler& handle) {
-  ForEachAnnotation(doc, [&](const PDFObj& page, const PDFObj& annotation) {
-    if (annotation.DictGet("Subtype"_pdf).IsName("Text"_pdf)) handle(page, annotation);
+  ForEachAnnotation(doc, [&](const PDFObj& annotation) {
+    if (IsNote(annotation)) handle(annotation);
   });
 }
 
 // PDF/X has them in the margin only.
 bool HasNoteInside(PDFDoc& doc) {
-  bool isInside = false;
-  ForEachNote(doc, [&](const PDFObj& page, const PDFObj& note) {
+  std::unordered_map<const PDFArray*, std::vector<PDFRect>> lists;  // which pages may share
+  const auto isInside = [&](const PDFObj& page) {
+    const PDFObj list = page.DictGet("Annots"_pdf);
+    if (list.GetType() != PDFObj::kArray) return false;
+    const auto [known, isNew] = lists.try_emplace(list.AsArray());
+    std::vector<PDFRect>& places = known->second;
+    for (i32 i = 0; isNew && i < list.ArraySize(); ++i) {
+      TryPDFEntry([&, note = list.ArrayAt(i)] {
+        if (IsNote(note)) places.emplace_back(note.DictGet("Rect"_pdf));
+      });
+    }
+    if (places.empty()) return false;
     PDFObj inner = page.DictGet("BleedBox"_pdf);
     if (inner.IsNull()) inner = page.DictGet("TrimBox"_pdf);
     if (inner.IsNull()) inner = GetPDFPageAttribute(page, "MediaBox"_pdf);
-    const PDFRect box(inner), place(note.DictGet("Rect"_pdf));
-    if (place.GetLeft() < box.GetRight() && place.GetRight() > box.GetLeft() &&
-        place.GetBottom() < box.GetTop() && place.GetTop() > box.GetBottom()) {
-      isInside = true;
-    }
-  });
-  return isInside;
+    const PDFRect box(inner);
+    return std::any_of(places.begin(), places.end(), [&box](const PDFRect& place) {
+      return place.GetLeft() < box.GetRight() && place.GetRight() > box.GetLeft() &&
+             place.GetBottom() < box.GetTop() && place.GetTop() > box.GetBottom();
+    });
+  };
+  bool hasNote = false;
+  ForEachGoodEntry(GetPDFPages(&doc),
+                   [&](const PDFObj& page) { hasNote = hasNote || isInside(page); });
+  return hasNote;
 }
 
 // PDF/A wants to know what a note looks like.
 bool HasVagueNote(PDFDoc& doc) {
   bool isVague = false;
-  ForEachNote(doc, [&](const PDFObj&, const PDFObj& note) { isVague |= !note.DictHas("AP"_pdf); });
+  ForEachNote(doc, [&](const PDFObj& note) { isVague |= !note.DictHas("AP"_pdf); });
   return isVague;
 }
 
@@ -115,7 +134,7 @@ bool HasUnseenColor(PDFDoc& doc, const PDFObj& annotation) {
 bool HasColoredAnnotation(PDFDoc& doc) {
   const PDFAtom inner = doc.InternName("IC");
   bool isColored = false;
-  ForEachAnnotation(doc, [&](const PDFObj&, const PDFObj& annotation) {
+  ForEachAnnotation(doc, [&](const PDFObj& annotation) {
     const bool hasColor = annotation.DictHas("C"_pdf) || annotation.DictHas(inner);
     isColored |= hasColor && !HasUnseenColor(doc, annotation);
   });
@@ -247,7 +266,7 @@ void RemoveFalsePDFMarks(PDFDoc& doc, const PDFPaintUse& use) {
   if (!marks.a.IsEmpty() && !FitsPDFA(doc, use)) {
     packet->RemoveProperties("pdfaid");
   } else if (Begins(marks.a, "PDF/A-1") && !use.rgb) {
-    ForEachAnnotation(doc, [&](const PDFObj&, const PDFObj& annotation) {
+    ForEachAnnotation(doc, [&](const PDFObj& annotation) {
       if (HasUnseenColor(doc, annotation)) annotation.DictRemove("C"_pdf);
     });
   }

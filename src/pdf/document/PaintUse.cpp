@@ -6,6 +6,7 @@
 #include "color/space/ColorTypes.h"
 #include "pdf/content/Operators.h"
 #include "pdf/content/PageFilter.h"
+#include "pdf/document/AnnotationLists.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/PageContents.h"
@@ -43,6 +44,7 @@ class UseFinder {
   i32 depth_ = 0;
   // Contents without resources use those around them, and are seen once for each of these.
   std::set<std::pair<u64, u64>> seen_;
+  PDFAnnotationLists annotations_;
 };
 
 class UseFinder::Scan : public PDFPageFilter {
@@ -116,7 +118,7 @@ void UseFinder::Scan::AddUse(PDFOperator id, const BVArray<PDFObj>& operands) {
 
 void UseFinder::AddPage(const PDFObj& page) {
   AddContent(page, nullptr);
-  ForEachGoodEntry(GetPDFAnnotations(page), [&](const PDFObj& annotation) {
+  ForEachGoodEntry(annotations_.GetNew(page), [&](const PDFObj& annotation) {
     for (const PDFObj& look : GetPDFAppearances(annotation)) AddContent(look, nullptr);
   });
 }

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <unordered_set>
 
+#include "base/core/AskHost.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/document/PageTree.h"
@@ -39,16 +40,27 @@ bool PDFRepeatedPages::IsOwn(PDFAtom key) const {
                      std::string_view(key.CStr()) == "StructParents";
 }
 
+// Also where they cannot be read. Many pages may share their list.
+bool PDFRepeatedPages::HasBorrowingNotes(const PDFObj& page) {
+  const PDFObj list = page.DictGet("Annots"_pdf);
+  if (list.GetType() != PDFObj::kArray) return false;
+  const auto [known, isNew] = notes_.try_emplace(list.AsArray(), true);
+  if (!isNew) return known->second;
+  const BVArray<PDFObj> notes = GetPDFAnnotations(page);
+  TryPDFEntry([&, &borrows = known->second] {
+    borrows = std::any_of(notes.begin(), notes.end(), [](const PDFObj& note) {
+      AskHost();
+      return Borrows(note.DictGet("AP"_pdf), 2);
+    });
+  });
+  return known->second;
+}
+
 // All that the page says, and where it says no more itself. Empty for one whose notes change with
 // it.
-std::string PDFRepeatedPages::Describe(const PDFObj& page) const {
-  bool borrows = false;
-  const bool areSound = TryPDFEntry([&] {
-    for (const PDFObj& note : GetPDFAnnotations(page)) {
-      borrows = borrows || Borrows(note.DictGet("AP"_pdf), 2);
-    }
-  });
-  if (borrows || !areSound) return "";
+std::string PDFRepeatedPages::Describe(const PDFObj& page) {
+  AskHost();
+  if (HasBorrowingNotes(page)) return "";
   const PDFObj entries = page.Resolve().Clone();
   for (i32 i = entries.DictSize(); i-- > 0;) {
     if (IsOwn(entries.DictKeyAt(i))) entries.DictRemove(entries.DictKeyAt(i));

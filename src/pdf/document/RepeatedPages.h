@@ -26,9 +26,11 @@ class PDFRepeatedPages {
 
  private:
   bool IsOwn(PDFAtom key) const;
-  std::string Describe(const PDFObj& page) const;
+  std::string Describe(const PDFObj& page);
+  bool HasBorrowingNotes(const PDFObj& page);
 
   bool areBoxesOwn_ = false;
-  std::unordered_map<i32, i32> models_;  // of the pages that repeat them
-  std::unordered_set<i32> repeated_;     // the models
+  std::unordered_map<i32, i32> models_;              // of the pages that repeat them
+  std::unordered_set<i32> repeated_;                 // the models
+  std::unordered_map<const PDFArray*, bool> notes_;  // whether any of a list borrows
 };

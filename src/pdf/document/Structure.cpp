@@ -3,8 +3,7 @@
 #include <unordered_set>
 #include <vector>
 
-#include "pdf/document/Forgiving.h"
-#include "pdf/document/PageTree.h"
+#include "pdf/document/AnnotationLists.h"
 #include "pdf/object/Doc.h"
 
 namespace {
@@ -14,10 +13,11 @@ constexpr i32 kDeepest = 200;  // trees of strangers may lead back into themselv
 class Cleaner {
  public:
   Cleaner(PDFDoc& doc, const BVArray<PDFObj>& pictures) : doc_(doc) {
+    PDFAnnotationLists lists;
     for (const PDFObj& page : GetPDFPages(&doc)) {
       if (page.GetType() != PDFObj::kDict) continue;
       pages_.insert(page.AsDict());
-      for (const PDFObj& note : GetPDFAnnotations(page)) {
+      for (const PDFObj& note : lists.GetNew(page)) {
         if (note.GetType() == PDFObj::kDict) notes_.insert(note.AsDict());
       }
     }
