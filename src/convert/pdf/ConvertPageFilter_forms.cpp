@@ -297,17 +297,30 @@ PDFObj PDFConvertPageFilter::LendResources(const PDFObj& object) {
   });
 }
 
-// Fonts made of drawings.
+// Fonts made of drawings. Any number of contents may have the list, which is searched for them
+// once.
 PDFObj PDFConvertPageFilter::LendToFonts(const PDFObj& fonts) {
-  PDFObj result = fonts;
-  for (i32 i = 0; fonts.GetType() == PDFObj::kDict && i < fonts.DictSize(); ++i) {
+  PDFFormNotes& notes = processor_.EditFormNotes(fonts);
+  for (i32 i = 0; !notes.isSearched && i < fonts.DictSize(); ++i) {
     const PDFObj font = fonts.DictValueAt(i);
-    const PDFObj lent = IsFontOfDrawings(font) ? LendResources(font) : font;
-    if (PDFObj::IsSame(lent, font)) continue;
-    if (PDFObj::IsSame(result, fonts)) result = fonts.Resolve().Clone();
-    result.DictSet(fonts.DictKeyAt(i), lent);
+    const bool borrows = IsFontOfDrawings(font) && font.DictGet("Resources"_pdf).IsNull();
+    if (borrows) notes.resources.insert({"Font"_pdf, fonts.DictKeyAt(i)});
   }
-  return result;
+  notes.isSearched = true;
+  std::vector<std::pair<PDFAtom, PDFObj>> changed;
+  BVString meaning = "with";
+  for (const PDFResourceName& row : notes.resources) {
+    const PDFObj font = fonts.DictGet(row.name), lent = LendResources(font);
+    if (PDFObj::IsSame(lent, font)) continue;
+    changed.emplace_back(row.name, lent);
+    meaning += " " + processor_.Describe(lent);
+  }
+  if (changed.empty()) return fonts;
+  return processor_.ConvertOnce(fonts, meaning, [&] {
+    const PDFObj copy = fonts.Resolve().Clone();
+    for (const auto& [name, font] : changed) copy.DictSet(name, font);
+    return fonts.IsRef() ? doc_->AddObject(copy) : copy;
+  });
 }
 
 PDFObj PDFConvertPageFilter::LendToMask(const PDFObj& state) {

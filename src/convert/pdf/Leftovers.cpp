@@ -217,13 +217,17 @@ void PDFLeftovers::LookAtResources(const PDFObj& resources, i32 depth) {
   const PDFObj object = resources.Resolve();
   Collect([&] {
     if (!seen_.insert(object.GetSameHash()).second) return object;
-    const auto forEach = [&resources](PDFAtom category, auto&& look) {
-      const PDFObj entries = resources.DictGet(category);
+    const auto forEach = [&](PDFAtom category, auto&& look) {
+      const PDFObj entries = resources.DictGet(category).Resolve();
       if (entries.GetType() != PDFObj::kDict) return;
-      for (i32 i = 0; i < entries.DictSize(); ++i) {
-        const PDFObj entry = entries.DictValueAt(i);
-        if (entry.GetType() == PDFObj::kDict || entry.GetType() == PDFObj::kStream) look(entry);
-      }
+      Collect([&] {
+        if (!seen_.insert(entries.GetSameHash()).second) return entries;  // of other resources, too
+        for (i32 i = 0; i < entries.DictSize(); ++i) {
+          const PDFObj entry = entries.DictValueAt(i);
+          if (entry.GetType() == PDFObj::kDict || entry.GetType() == PDFObj::kStream) look(entry);
+        }
+        return entries;
+      });
     };
     forEach("Font"_pdf, [&](const PDFObj& font) { LookAtGlyphs(font); });
     forEach("ExtGState"_pdf, [&](const PDFObj& state) {
