@@ -5,6 +5,7 @@
 #include "base/core/AskHost.h"
 #include "icc/profile/ProfileInks.h"
 #include "pdf/content/GraphicState.h"
+#include "pdf/document/AnnotationLists.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/PageTree.h"
@@ -14,6 +15,8 @@ namespace {
 
 // Forms that lie deeper within others are looked at later, so that no document exhausts the stack.
 constexpr i32 kMaxDepth = 100;
+
+const i64 kOnce = 1;
 
 // Calls handle(value) for the entries of a dictionary that lead to something; anything else has
 // none.
@@ -34,7 +37,10 @@ void PDFInfo::Analyze(const BVPtr<PDFDoc>& doc, bool withNotes) {
   doc_ = doc;
   pages_ = GetPDFPages(doc.Get());
   WalkPages();
-  if (withNotes) ForEachGoodEntry(pages_, [&](const PDFObj& page) { WalkNotes(page); });
+  PDFAnnotationLists lists;
+  if (withNotes) {
+    ForEachGoodEntry(pages_, [&](const PDFObj& page) { WalkNotes(lists.GetNew(page)); });
+  }
   CollectColorSpaces();
   CollectSpotColors();
   CollectDeviceNColorants();
@@ -58,11 +64,11 @@ void PDFInfo::WalkPages() {
 }
 
 // An appearance is a form, or has one for each state.
-void PDFInfo::WalkNotes(const PDFObj& page) {
-  ForEachGoodEntry(GetPDFAnnotations(page), [&](const PDFObj& note) {
+void PDFInfo::WalkNotes(const BVArray<PDFObj>& notes) {
+  ForEachGoodEntry(notes, [&](const PDFObj& note) {
     ForEachEntry(note.DictGet("AP"_pdf), [&](const PDFObj& appearance) {
       if (appearance.GetType() == PDFObj::kStream) AddForm(appearance);
-      ForEachEntry(appearance, [&](const PDFObj& state) { AddXObject(state); });
+      ForEachEntry(appearance, [&](const PDFObj& state) { AddXObject(state, kOnce); });
     });
   });
   WalkDeferredForms();
@@ -80,19 +86,29 @@ void PDFInfo::WalkResources(const PDFObj& holder) {
   const PDFObj resources =
       isPage ? GetInheritedResources(holder) : PDFObj(holder.DictGet("Resources"_pdf));
   if (!resources_.Add(resources)) return;
-  ForEachEntry(resources.DictGet("XObject"_pdf), [&](const PDFObj& object) { AddXObject(object); });
-  ForEachEntry(resources.DictGet("Shading"_pdf),
-               [&](const PDFObj& shading) { shadings_.Add(shading); });
-  WalkPatterns(resources.DictGet("Pattern"_pdf));
-  ForEachEntry(resources.DictGet("ExtGState"_pdf),
-               [&](const PDFObj& state) { AddExtGState(state); });
-  ForEachEntry(resources.DictGet("Font"_pdf), [&](const PDFObj& font) {
+  // Any number of resources may share a list, which is looked at once.
+  const auto walk = [&](PDFAtom category, const auto& handle) {
+    const PDFObj& list = resources.DictGet(category);
+    const i64* uses = &kOnce;
+    if (list.IsRef()) {
+      i64& count = sharedLists_[{category.Get(), list.GetObjNum()}];
+      if (++count > 1) return;
+      uses = &count;
+    }
+    ForEachEntry(list, [&](const PDFObj& entry) { handle(entry, *uses); });
+  };
+  walk("XObject"_pdf, [&](const PDFObj& object, const i64& uses) { AddXObject(object, uses); });
+  walk("Shading"_pdf, [&](const PDFObj& shading, i64) { shadings_.Add(shading); });
+  walk("Pattern"_pdf, [&](const PDFObj& pattern, i64) { AddPattern(pattern); });
+  walk("ExtGState"_pdf, [&](const PDFObj& state, i64) { AddExtGState(state); });
+  walk("Font"_pdf, [&](const PDFObj& font, i64) {
     if (IsFontOfDrawings(font)) WalkNested(font);
   });
 }
 
 // Contents within others: forms, tiles, and glyphs that are drawings.
 void PDFInfo::WalkNested(const PDFObj& holder) {
+  if (!holders_.Add(holder)) return;
   if (depth_ >= kMaxDepth) {
     deferredForms_.Add(holder);
     return;
@@ -102,27 +118,25 @@ void PDFInfo::WalkNested(const PDFObj& holder) {
   --depth_;
 }
 
-void PDFInfo::WalkPatterns(const PDFObj& patterns) {
-  ForEachEntry(patterns, [&](const PDFObj& pattern) {
-    const PDFObj& type = pattern.DictGet("PatternType"_pdf);
-    if (type.IsIntValue(1)) {
-      if (pattern.DictGet("Resources"_pdf).GetType() == PDFObj::kDict) WalkNested(pattern);
-    } else if (type.IsIntValue(2)) {
-      shadings_.Add(pattern.DictGet("Shading"_pdf));
-      const PDFObj& state = pattern.DictGet("ExtGState"_pdf);
-      if (state.GetType() == PDFObj::kDict) AddExtGState(state);
-    }
-  });
+void PDFInfo::AddPattern(const PDFObj& pattern) {
+  const PDFObj& type = pattern.DictGet("PatternType"_pdf);
+  if (type.IsIntValue(1)) {
+    if (pattern.DictGet("Resources"_pdf).GetType() == PDFObj::kDict) WalkNested(pattern);
+  } else if (type.IsIntValue(2)) {
+    shadings_.Add(pattern.DictGet("Shading"_pdf));
+    const PDFObj& state = pattern.DictGet("ExtGState"_pdf);
+    if (state.GetType() == PDFObj::kDict) AddExtGState(state);
+  }
 }
 
-void PDFInfo::AddXObject(const PDFObj& object) {
+void PDFInfo::AddXObject(const PDFObj& object, const i64& uses) {
   const PDFObj::Type type = object.GetType();
   if (type != PDFObj::kStream && type != PDFObj::kDict) return;
   const PDFObj& kind = object.DictGet("Subtype"_pdf);
   if (kind.IsName("Form"_pdf)) {
     AddForm(object);
   } else if (kind.IsName("Image"_pdf) && object.IsRef()) {
-    images_.Add(object);
+    images_.push_back({object, uses});
   }
 }
 
@@ -149,8 +163,8 @@ void PDFInfo::AddExtGState(const PDFObj& state) {
   if (state.GetType() != PDFObj::kDict || !extGStates_.Add(state)) return;
   const PDFObj& mask = state.DictGet("SMask"_pdf);
   if (mask.GetType() != PDFObj::kDict) return;
-  AddXObject(mask);
-  AddXObject(mask.DictGet("G"_pdf));
+  AddXObject(mask, kOnce);
+  AddXObject(mask.DictGet("G"_pdf), kOnce);
 }
 
 bool PDFInfo::HasOverprint() const {
@@ -180,8 +194,7 @@ bool PDFInfo::HasTransparency() const {
     if (blendMode.GetType() == PDFObj::kName && !blendMode.IsName("Normal"_pdf)) return true;
     if (!mask.IsNull() && !mask.IsName("None"_pdf)) return true;
   }
-  for (const PDFObj& image : images_) {
-    if (!image.DictGet("SMask"_pdf).IsNull()) return true;
-  }
-  return false;
+  return std::any_of(images_.begin(), images_.end(), [](const Image& image) {
+    return !image.object.DictGet("SMask"_pdf).IsNull();
+  });
 }

@@ -6,8 +6,10 @@
 // document, as it was at that moment; one thread at a time.
 #pragma once
 
+#include <map>
 #include <string>
 #include <unordered_map>
+#include <vector>
 
 #include "color/space/InkColorSpace.h"
 #include "icc/profile/ICCProfile.h"
@@ -74,13 +76,13 @@ class PDFInfo : public BVObject {
  private:
   // Resources
   void WalkPages();
-  void WalkNotes(const PDFObj& page);
+  void WalkNotes(const BVArray<PDFObj>& notes);
   void WalkResources(const PDFObj& holder);
   void WalkNested(const PDFObj& holder);
-  void WalkPatterns(const PDFObj& patterns);
   void WalkDeferredForms();
-  void AddXObject(const PDFObj& object);
+  void AddXObject(const PDFObj& object, const i64& uses);
   void AddForm(const PDFObj& form);
+  void AddPattern(const PDFObj& pattern);
   void AddGroup(const PDFObj& group);
   void AddExtGState(const PDFObj& state);
 
@@ -107,13 +109,20 @@ class PDFInfo : public BVObject {
   BVArray<PDFObj> pages_;
   PDFObjList forms_, shadings_, resources_, colorSpaces_, colorantSpaces_, extGStates_, groups_,
       groupColorSpaces_;
-  BVArray<PDFObj> images_;  // once for each list of resources that names them
+  // Once for each list of resources that names it, and how many resources share that.
+  struct Image {
+    PDFObj object;
+    const i64& uses;
+  };
+  std::vector<Image> images_;
+  std::map<std::pair<const PDFNameText*, u32>, i64> sharedLists_;  // by category and number
   BVArray<u32> colorSpaceFlags_;
   // Those of the two lists that name an ink, by the key of its name.
   struct InkSpaces {
     BVArray<PDFObj> colorSpaces, colorantSpaces;
   };
   std::unordered_map<std::string, InkSpaces> spacesOfInks_;
+  PDFObjList holders_;  // forms, tiles and fonts that were looked into, or will be
   BVArray<PDFObj> deferredForms_;
   i32 depth_ = 0;  // forms within each other
   BVInkColorSpace spotColors_, printingOrder_, outputIntentColorants_, spectralDataNames_;

@@ -49,18 +49,19 @@ void PDFInfo::AddColorSpace(const PDFObj& space, u32 use) {
 }
 
 void PDFInfo::CollectColorSpaces() {
+  PDFObjList lists;  // which many resources may share
   ForEachGoodEntry(resources_, [&](const PDFObj& resources) {
     const PDFObj& spaces = resources.DictGet("ColorSpace"_pdf);
-    if (spaces.GetType() != PDFObj::kDict) return;
+    if (spaces.GetType() != PDFObj::kDict || !lists.Add(spaces)) return;
     for (i32 i = 0; i < spaces.DictSize(); ++i) {
       const PDFAtom key = spaces.DictKeyAt(i);
       const bool isNote = key == "_BV_VALUES"_pdf || key == "_BV_MAP"_pdf;
       if (!isNote) AddColorSpace(spaces.DictValueAt(i), kListed);
     }
   });
-  for (const PDFObj& image : images_) {
-    const PDFObj& space = image.DictGet("ColorSpace"_pdf);
-    AddColorSpace(space.IsNull() ? image.DictGet("CS"_pdf) : space, kUsedByImage);
+  for (const Image& image : images_) {
+    const PDFObj& space = image.object.DictGet("ColorSpace"_pdf);
+    AddColorSpace(space.IsNull() ? image.object.DictGet("CS"_pdf) : space, kUsedByImage);
   }
   for (const PDFObj& shading : shadings_) {
     const PDFObj::Type type = shading.GetType();

@@ -26,8 +26,8 @@ BVString FormatBool(bool value) {
   return value ? "true" : "false";
 }
 
-void SetCount(BVReport& report, const char* key, i32 count) {
-  report.SetValue(key, BVString().FromInt(count));
+void SetCount(BVReport& report, const char* key, i64 count) {
+  report.SetValue(key, BVString().FromInt64(count));
 }
 
 i64 GetLength(const PDFObj& stream) {
@@ -95,7 +95,9 @@ void PDFInfo::WriteSummary(BVReport* report, u32 flags) {
   const BVString version = GetPDFMarks(*doc_).x;
   if (!version.IsEmpty()) report->SetValue("GTS_PDFXVersion", version);
   SetCount(*report, "NumberOfPages", pages_.GetCount());
-  SetCount(*report, "NumberOfImages", images_.GetCount());
+  i64 images = 0;
+  for (const Image& image : images_) images += image.uses;
+  SetCount(*report, "NumberOfImages", images);
   SetCount(*report, "NumberOfForms", forms_.GetCount());
   GetPDFXOutputProfile(doc_.Get(), true, report);
   TryPDFEntry([&] { WriteInks(*report); });
@@ -174,19 +176,23 @@ void PDFInfo::WriteDataSizes(BVReport& report) const {
 }
 
 void PDFInfo::WriteImageSizes(BVReport& report) const {
-  i64 sizes[std::size(kPackingKeys)] = {}, pixels = 0, samples = 0;
-  ForEachGoodEntry(images_, [&](const PDFObj& image) {
+  i64 sizes[std::size(kPackingKeys)] = {}, data = 0, pixels = 0, samples = 0;
+  ForEachGoodEntry(images_, [&](const Image& listed) {
+    const PDFObj& image = listed.object;
     if (image.GetType() != PDFObj::kStream) return;
+    const i64 length = Multiply(GetLength(image), listed.uses);
+    data = Add(data, length);
     i64& sum = sizes[GetKindOfPacking(image.DictGet("Filter"_pdf))];
-    sum = Add(sum, GetLength(image));
+    sum = Add(sum, length);
     const PDFObj& space = image.DictGet("ColorSpace"_pdf);
     if (space.IsNull()) return;
     const i64 size =
-        i64{image.DictGet("Width"_pdf).GetInt()} * image.DictGet("Height"_pdf).GetInt();
+        Multiply(i64{image.DictGet("Width"_pdf).GetInt()} * image.DictGet("Height"_pdf).GetInt(),
+                 listed.uses);
     pixels = Add(pixels, size);
     samples = Add(samples, Multiply(size, GetPDFColorSpaceComponentCount(space)));
   });
-  report.SetValue("ImageData", FormatThousands(GetLengthOfStreams(images_)));
+  report.SetValue("ImageData", FormatThousands(data));
   for (size_t i = 0; i < std::size(kPackingKeys); ++i) {
     report.SetValue(kPackingKeys[i], FormatThousands(sizes[i]));
   }

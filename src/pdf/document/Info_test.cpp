@@ -1,5 +1,7 @@
 #include "pdf/document/Info.h"
 
+#include <malloc.h>
+
 #include "base/core/Error_test.h"
 #include "base/settings/Report.h"
 #include "color/space/ColorTypes.h"
@@ -231,6 +233,35 @@ TEST(PDFInfo, TransparencyInTilesAndGlyphs) {
         Analyze(OpenPage(resources, {MakeStreamObject("/PatternType 1/PaintType 2" + soft, "")}));
     EXPECT_TRUE(info->HasTransparency()) << resources;
   }
+}
+
+// Each of them counts for all resources that name it, and is held once.
+TEST(PDFInfo, ResourcesMayShareLongLists) {
+  constexpr i32 kFonts = 3000;
+  std::vector<std::string> objects = {
+      "", MakeStreamObject("/Subtype/Image/Width 2/Height 3/ColorSpace/DeviceGray", "12"),
+      "<</I 5 0 R>>"};
+  std::string list = "<<";
+  for (i32 i = 0; i < kFonts; ++i) {
+    list += "/F" + std::to_string(i) + " " + std::to_string(objects.size() + 4) + " 0 R";
+    objects.push_back(
+        "<</Subtype/Type3/FontBBox[0 0 9 9]/Resources<</Font 4 0 R/XObject 6 0 R>>>>");
+  }
+  objects[0] = list + ">>";
+  const BVPtr<PDFDoc> doc = OpenPage("/Font 4 0 R", objects);
+  for (i32 i = 4; i < kFonts + 7; ++i) doc->MakeRef(static_cast<u32>(i)).GetType();
+  const auto countHeld = [] {
+    const struct mallinfo2 info = mallinfo2();
+    return info.uordblks + info.hblkhd;
+  };
+  const size_t before = countHeld();
+  const BVPtr<PDFInfo> info = Analyze(doc);
+  EXPECT_LT(countHeld() - before, size_t{10} << 20);
+  BVReport report;
+  info->WriteSummary(&report, PDFInfo::kWithDataSizes);
+  EXPECT_EQ(report.GetValue("NumberOfImages").ToInt(), kFonts);
+  EXPECT_STREQ(report.GetValue("ImageData").CStr(), "6.000");
+  EXPECT_STREQ(report.GetValue("NumberOfPixels").CStr(), "18.000");
 }
 
 // Forms may draw themselves, or lie within each other as deep as a file has room.
