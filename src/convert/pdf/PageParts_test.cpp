@@ -17,7 +17,9 @@ BVPtr<PDFDoc> MakePage(const std::string& content) {
        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents 4 0 R/Resources<<"
        "/ExtGState<</Half<</ca .5>>/Multiply<</BM/Multiply>>/Over<</OP true/op true>>>>"
        "/XObject<</Form 5 0 R/Glow 6 0 R>>/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>"
-       "/Torn<</Type/Font/Subtype/Type1/Widths[(x)]>>>>"
+       "/Torn<</Type/Font/Subtype/Type1/Widths[(x)]>>"
+       "/Wide<</Type/Font/Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</W[0 65535 100 "
+       "7[100 9000]]>>]>>>>"
        "/Properties<</Layer<</Type/OCG/Name(Layer)>>>>>>>>",
        MakeStreamObject("", content),
        MakeStreamObject(form + "/Group<</S/Transparency>>/Resources<</ExtGState<<"
@@ -74,6 +76,9 @@ TEST(PDFPageParts, LeaveObjectsWhereNothingMixedLiesOverThem) {
        "q /F 9 Tf 12 TL BT 9 21 Td (beside it) Tj ET Q "},
       {"a text whose widths are damaged", "BT /Torn 9 Tf 9 45 Td (below it) Tj ET " + soft,
        "q /Torn 9 Tf BT 9 45 Td (below it) Tj ET Q ", ""},
+      {"texts in a font with widths for all glyphs, and another one for one of them",
+       "/Wide 9 Tf BT 9 45 Td <0008> Tj ET BT 9 45 Td <0009> Tj ET " + soft,
+       "q /Wide 9 Tf BT 9 45 Td <0008> Tj ET Q ", "q /Wide 9 Tf BT 9 45 Td <0009> Tj ET Q "},
       {"text that is mixed can be found", "/Half gs BT /F 9 Tf (x) Tj ET",
        "q /Half gs /F 9 Tf BT 3 Tr (x) Tj 0 Tr ET Q ", ""},
       {"layers", "/OC /Layer BDC " + soft + "0 0 9 9 re f EMC", "",

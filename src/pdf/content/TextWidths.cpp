@@ -10,26 +10,49 @@ namespace {
 constexpr double kThousandth = .001;
 constexpr double kAscent = 1.1, kDescent = .4;  // accents and tails stand out of the line
 
-// "W" of a font whose glyphs have numbers: runs of widths, and one width for many.
-void ReadRuns(const PDFObj& runs, std::map<i32, double>& widths) {
+}  // namespace
+
+void PDFTextWidths::Widths::Read(const PDFObj& runs) {
   constexpr i32 kGlyphs = 1 << 16;
-  // A few bytes may tell of all glyphs, again and again.
-  for (i32 i = 0, left = 2 * kGlyphs; i + 1 < runs.ArraySize() && left > 0;) {
+  for (i32 i = 0; i + 1 < runs.ArraySize();) {
     const PDFObj& next = runs.ArrayAt(i + 1);
     const bool isList = next.GetType() == PDFObj::kArray;
     const i32 first = std::clamp(runs.ArrayAt(i).GetInt(), 0, kGlyphs);
     const i32 end = isList ? first + std::min(next.ArraySize(), kGlyphs - first)
                            : std::clamp(next.GetInt(), -1, kGlyphs - 1) + 1;
-    for (i32 glyph = first; glyph < end; ++glyph) {
-      const PDFObj& width = isList ? next.ArrayAt(glyph - first) : runs.ArrayAt(i + 2);
-      widths[glyph] = width.GetReal() * kThousandth;
-    }
-    left -= std::max(end - first, 0);
+    Set(first, end, isList ? next : runs.ArrayAt(i + 2));
     i += isList ? 2 : 3;
   }
 }
 
-}  // namespace
+// Glyphs that had widths get other ones.
+void PDFTextWidths::Widths::Set(i32 first, i32 end, const PDFObj& widths) {
+  if (first >= end) return;
+  Split(first);
+  Split(end);
+  runs_.erase(runs_.lower_bound(first), runs_.lower_bound(end));
+  runs_.emplace(first, Run{first, end, widths});
+}
+
+// So that no run goes on from the glyph before.
+void PDFTextWidths::Widths::Split(i32 glyph) {
+  const auto next = runs_.lower_bound(glyph);
+  if (next == runs_.begin()) return;
+  Run& before = std::prev(next)->second;
+  if (before.end <= glyph) return;
+  runs_.emplace(glyph, before);
+  before.end = glyph;
+}
+
+double PDFTextWidths::Widths::Find(i32 glyph, double unit, double usual) const {
+  const auto next = runs_.upper_bound(glyph);
+  if (next == runs_.begin()) return usual;
+  const Run& run = std::prev(next)->second;
+  if (glyph >= run.end) return usual;
+  const bool isList = run.widths.GetType() == PDFObj::kArray;
+  const PDFObj& width = isList ? run.widths.ArrayAt(glyph - run.listed) : run.widths;
+  return width.IsNumber() ? width.GetReal() * unit : usual;
+}
 
 void PDFTextWidths::ReadFont(const PDFObj& font, Font& known) {
   if (!font.GetOwner()) return;
@@ -43,20 +66,24 @@ void PDFTextWidths::ReadFont(const PDFObj& font, Font& known) {
     const PDFObj usual = glyphs.DictGet("DW"_pdf), runs = glyphs.DictGet("W"_pdf);
     known.usual = usual.IsNumber() ? usual.GetReal() * kThousandth : 1;
     // Other encodings choose glyphs by tables of their own.
-    if (name.Mid(0, 8) == "Identity" && runs.GetType() == PDFObj::kArray)
-      ReadRuns(runs, known.widths);
+    if (name.Mid(0, 8) != "Identity" || runs.GetType() != PDFObj::kArray) return;
+    const auto [place, isNew] = lists_.try_emplace({runs.AsArray(), 0}, List{runs, {}});
+    known.widths = &place->second.widths;
+    if (isNew) place->second.widths.Read(runs);
     return;
   }
   PDFDoc& document = *font.GetOwner();
-  const PDFObj widths = font.DictGet(document.InternName("Widths")),
-               matrix = font.DictGet(document.InternName("FontMatrix"));
-  const double unit = IsFontOfDrawings(font) ? ReadPDFMatrix(matrix).a : kThousandth;
+  const PDFObj widths = font.DictGet(document.InternName("Widths"));
+  if (IsFontOfDrawings(font)) {
+    known.unit = ReadPDFMatrix(font.DictGet(document.InternName("FontMatrix"))).a;
+  }
+  if (widths.GetType() != PDFObj::kArray) return;
   constexpr i32 kCodes = 256;
   const i32 first = std::clamp(font.DictGetInt(document.InternName("FirstChar"), 0), 0, kCodes);
-  const i32 count = widths.GetType() == PDFObj::kArray ? widths.ArraySize() : 0;
-  for (i32 i = 0; i < std::min(count, kCodes - first); ++i) {
-    known.widths[first + i] = widths.ArrayAt(i).GetReal() * unit;
-  }
+  const auto [place, isNew] = lists_.try_emplace({widths.AsArray(), first}, List{widths, {}});
+  known.widths = &place->second.widths;
+  const i32 end = first + std::min(widths.ArraySize(), kCodes - first);
+  if (isNew) place->second.widths.Set(first, end, widths);
 }
 
 const PDFTextWidths::Font& PDFTextWidths::GetFont(const PDFObj& font) {
@@ -80,9 +107,9 @@ PDFRect PDFTextWidths::FindBox(const PDFPaintElement& text, double& behind) {
     const BVArray<u8>& bytes = part.GetStringBytes();
     for (i32 i = 0; i + font.bytesPerGlyph <= bytes.GetCount(); i += font.bytesPerGlyph) {
       const i32 code = font.bytesPerGlyph == 2 ? bytes[i] << 8 | bytes[i + 1] : bytes[i];
-      const auto width = font.widths.find(code);
-      length +=
-          (width == font.widths.end() ? font.usual : width->second) * size + state.GetCharSpacing();
+      const double width =
+          font.widths ? font.widths->Find(code, font.unit, font.usual) : font.usual;
+      length += width * size + state.GetCharSpacing();
       if (code == ' ' && font.bytesPerGlyph == 1) length += state.GetWordSpacing();
     }
   };
