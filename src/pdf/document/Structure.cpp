@@ -141,10 +141,12 @@ class Cleaner {
   i32 depth_ = 0;
 };
 
-// What a tree of numbers has for one of them, or null.
-PDFObj FindInNumberTree(const PDFObj& node, i32 number, i32 depth = 0) {
+// What a tree of numbers has for one of them, or null. `seen` are the nodes that do not have it.
+PDFObj FindInNumberTree(const PDFObj& node, i32 number, std::unordered_set<const PDFDict*>& seen,
+                        i32 depth = 0) {
   PDFDoc* const doc = node.GetOwner();
   if (!doc || node.GetType() != PDFObj::kDict || depth > kDeepest) return PDFObj();
+  if (!seen.insert(node.AsDict()).second) return PDFObj();
   const PDFObj pairs = node.DictGet(doc->InternName("Nums")), kids = node.DictGet("Kids"_pdf),
                limits = node.DictGet(doc->InternName("Limits"));
   if (limits.GetType() == PDFObj::kArray && limits.ArraySize() == 2 &&
@@ -155,7 +157,7 @@ PDFObj FindInNumberTree(const PDFObj& node, i32 number, i32 depth = 0) {
     if (pairs.ArrayAt(i - 1).IsIntValue(number)) return pairs.ArrayAt(i);
   }
   for (i32 i = 0; kids.GetType() == PDFObj::kArray && i < kids.ArraySize(); ++i) {
-    const PDFObj found = FindInNumberTree(kids.ArrayAt(i), number, depth + 1);
+    const PDFObj found = FindInNumberTree(kids.ArrayAt(i), number, seen, depth + 1);
     if (!found.IsNull()) return found;
   }
   return PDFObj();
@@ -166,8 +168,9 @@ PDFObj FindTagParents(PDFDoc& doc, const PDFObj& content) {
   const PDFObj tree = doc.GetRoot().DictGet(doc.InternName("StructTreeRoot"));
   const PDFObj place = content.DictGet(doc.InternName("StructParents"));
   if (tree.GetType() != PDFObj::kDict || !place.IsNumber()) return PDFObj();
+  std::unordered_set<const PDFDict*> seen;
   const PDFObj parents =
-      FindInNumberTree(tree.DictGet(doc.InternName("ParentTree")), place.GetInt());
+      FindInNumberTree(tree.DictGet(doc.InternName("ParentTree")), place.GetInt(), seen);
   return parents.GetType() == PDFObj::kArray ? parents : PDFObj();
 }
 

@@ -68,6 +68,16 @@ TEST(PDFStructure, TellsOnlyOfContentsThatAreThere) {
   }
 }
 
+// Each of these ways would be twice as long as the one before.
+TEST(PDFStructure, TagsAreFoundInTreesThatHoldThemselvesTwice) {
+  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+  document->Open(MakeInput(
+      MakePDF({"<</Type/Catalog/Pages 2 0 R/StructTreeRoot 4 0 R>>", "<</Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/StructParents 7>>", "<</K 5 0 R/ParentTree 6 0 R>>",
+               "<</S/P/Pg 3 0 R/K 0>>", "<</Kids[6 0 R 6 0 R 7 0 R]>>", "<</Nums[7[5 0 R]]>>"})));
+  EXPECT_EQ(PDFTornTags(GetPDFPages(document.Get())[0]).AddPart(0), 1);
+}
+
 // Trees and lists that hold themselves end, too.
 TEST(PDFStructure, TreesMayLeadBackIntoThemselves) {
   for (const char* tree : {"<</Kids[7 0 R 7 0 R]>>", "<</Nums[0 8 0 R]>>"}) {
