@@ -66,7 +66,8 @@ class Flattening {
 
  private:
   void PartPage(i32 index);
-  bool MakeParts(i32 index, const std::vector<PDFRect>& notes, BVString& lower, BVString& upper);
+  bool MakeParts(i32 index, const std::vector<PDFRect>& notes, const PDFObj& original,
+                 BVString& lower, BVString& upper);
   Mixture DescribePage(const PDFObj& page, const PDFObj& original);
   std::unique_ptr<Source> OpenLower();
   std::unique_ptr<Source> OpenObjects();
@@ -109,12 +110,17 @@ BVString Flattening::Run() {
   return notes_;
 }
 
-// False without any mixture.
-bool Flattening::MakeParts(i32 index, const std::vector<PDFRect>& notes, BVString& lower,
-                           BVString& upper) {
+// False without any mixture, or where it stays.
+bool Flattening::MakeParts(i32 index, const std::vector<PDFRect>& notes, const PDFObj& original,
+                           BVString& lower, BVString& upper) {
   const PDFObj page = result_.GetPages().GetAt(index);
   try {
     const PDFPageParts parts(page, flattensOverprint_, notes, mixedObjects_);
+    if (parts.HasMixture() && parts.DrawsTooManyPixels()) {
+      Note(index, "it is still transparent, since it draws large images too often");
+      result_.RestorePage(index, original);
+      return false;
+    }
     upper = parts.LeaveOpaque(page);
     if (!parts.HasMixture()) return false;
     lower = parts.LeaveLower(GetPDFPages(lower_.Get()).GetAt(index));
@@ -139,7 +145,7 @@ void Flattening::PartPage(i32 index) {
   isChanged_ = true;
   Mixture mixture = DescribePage(page, original);
   BVString lower, upper;
-  if (!MakeParts(index, notes, lower, upper)) return result_.AddContent(index, upper);
+  if (!MakeParts(index, notes, original, lower, upper)) return result_.AddContent(index, upper);
   for (const double side : {mixture.sheet.GetLeft(), mixture.sheet.GetBottom(),
                             mixture.sheet.GetRight(), mixture.sheet.GetTop(), mixture.unit}) {
     lower += BVString::Format(" %g", side);

@@ -34,24 +34,31 @@ i64 FindOpaquePixels(const BVPixMap& mask, BVBuffer& stencil) {
 
 }  // namespace
 
-PDFOpaqueImage MakePDFOpaqueImage(PDFDoc& document, const PDFObj& image) {
+void PDFOpaqueImages::LookAt(PDFDoc& document, Mask& known) {
   constexpr i64 kWorthIt = 20;  // one pixel of so many
+  BVArray<u16> colors;
+  const BVPtr<BVPixMap> alpha = ReadPDFImage(known.mask, colors);
+  if (!alpha || alpha->GetChannelCount() != 1) return;
+  BVBuffer stencil(nullptr, static_cast<u64>(i64{GetStencilRowSize(*alpha)} * alpha->GetHeight()));
+  const i64 all = i64{alpha->GetWidth()} * alpha->GetHeight(),
+            opaque = FindOpaquePixels(*alpha, stencil);
+  if (opaque * kWorthIt < all) return;
+  known.isWhole = opaque == all;
+  if (!known.isWhole) known.stencil = NewPDFStencil(known.mask, stencil, &document);
+}
+
+PDFOpaqueImage PDFOpaqueImages::Make(PDFDoc& document, const PDFObj& image) {
   PDFOpaqueImage result;
   TryPDFEntry([&] {
     const PDFObj mask = image.DictGet("SMask"_pdf);
-    BVArray<u16> colors;
-    const BVPtr<BVPixMap> alpha = ReadPDFImage(mask, colors);
-    if (!alpha || alpha->GetChannelCount() != 1) return;
-    BVBuffer stencil(nullptr,
-                     static_cast<u64>(i64{GetStencilRowSize(*alpha)} * alpha->GetHeight()));
-    const i64 all = i64{alpha->GetWidth()} * alpha->GetHeight(),
-              opaque = FindOpaquePixels(*alpha, stencil);
-    if (opaque * kWorthIt < all) return;
+    const auto [place, isNew] = masks_.try_emplace(mask.GetSameHash(), Mask{mask, {}});
+    const Mask& known = place->second;
+    if (isNew) LookAt(document, place->second);
+    if (!known.isWhole && known.stencil.IsNull()) return;
     result.image = document.Duplicate(image);
     result.image.DictRemove("SMask"_pdf);
-    result.isWhole = opaque == all;
-    result.image.DictSet("Mask"_pdf,
-                         result.isWhole ? PDFObj() : NewPDFStencil(mask, stencil, &document));
+    result.image.DictSet("Mask"_pdf, known.stencil);
+    result.isWhole = known.isWhole;
   });
   return result;
 }

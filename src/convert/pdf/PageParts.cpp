@@ -131,9 +131,11 @@ struct PDFPageParts::Objects {
   }
 
   const bool flattensOverprint;
+  const u64 fileSize;
   std::vector<Object> objects;  // in the order in which they are painted
   std::vector<Form> forms;
   bool hasMixture = false;
+  double pixels = 0;  // of images and their masks, each time that they are drawn
 };
 
 // From the last one on, since each object is only hidden by later ones.
@@ -154,6 +156,7 @@ class PDFMixedObjects {
   std::map<u64, bool> soft;  // whether forms and patterns have anything transparent
   std::map<u64, PDFObj> plainStates;
   std::map<u64, PDFOpaqueImage> images;
+  PDFOpaqueImages opaqueImages;
   // By what they were, and what they paint.
   using Forms = std::map<std::pair<u64, std::string>, PDFObj>;
   Forms forms, lowerForms;            // the latter belong to the copy of the document
@@ -450,6 +453,14 @@ void Parting::ShowText(const PDFPaintElement& element) {
 
 void Parting::DrawImage(const PDFPaintElement& element) {
   const PDFObj& image = element.GetObject();
+  if (!Writes()) {
+    for (const PDFObj& drawn : {image, PDFObj(image.DictGet("SMask"_pdf))}) {
+      TryPDFEntry([&] {
+        const double width = drawn.DictGetInt("Width"_pdf, 0);
+        objects_.pixels += std::max(width * drawn.DictGetInt("Height"_pdf, 0), 0.);
+      });
+    }
+  }
   PDFOpaqueImage opaque;
   bool isSoft = image.DictGetInt(doc_->InternName("SMaskInData"), 0) != 0;
   if (image.DictGet("SMask"_pdf).GetType() == PDFObj::kStream) {
@@ -472,7 +483,7 @@ const PDFOpaqueImage& Parting::FindOpaqueImage(const PDFObj& image) {
   const auto [place, isNew] = known_.images.try_emplace(image.GetSameHash());
   if (isNew) {
     known_.Hold(image);
-    place->second = MakePDFOpaqueImage(*doc_, image);
+    place->second = known_.opaqueImages.Make(*doc_, image);
   }
   return place->second;
 }
@@ -676,7 +687,8 @@ class Writer {
 PDFPageParts::PDFPageParts(const PDFObj& page, bool flattensOverprint,
                            const std::vector<PDFRect>& notes,
                            const std::shared_ptr<PDFMixedObjects>& known)
-    : objects_(new Objects{flattensOverprint, {}, {}}), known_(known) {
+    : objects_(new Objects{flattensOverprint, page.GetOwner()->GetInputSize(), {}, {}}),
+      known_(known) {
   Parting::Resources used;
   PDFTornTags tags(page);
   Parting all(page, Part::kAll, *objects_, *known_, used, tags);
@@ -694,6 +706,12 @@ PDFPageParts::~PDFPageParts() = default;
 
 bool PDFPageParts::HasMixture() const {
   return objects_->hasMixture;
+}
+
+// Real documents have some data for their pixels, however often they draw them.
+bool PDFPageParts::DrawsTooManyPixels() const {
+  constexpr double kAnyPage = 2e9, kMostForByte = 20;
+  return objects_->pixels > kAnyPage + kMostForByte * static_cast<double>(objects_->fileSize);
 }
 
 BVString PDFPageParts::LeaveLower(const PDFObj& page) const {

@@ -173,6 +173,39 @@ TEST(PDFPageParts, TakeOverprintForAMixtureWhereItIsLost) {
   EXPECT_EQ(PartPage(content, true).upper, "");
 }
 
+// A few hundred of these take hours.
+TEST(PDFPageParts, KnowWhenImagesAreUnpackedTooOften) {
+  for (const bool isOften : {false, true}) {
+    const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+    document->Open(MakeInput(
+        MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                 "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 5 0 R>>>>>>",
+                 MakeStreamObject("", isOften ? "/I Do /I Do" : "/I Do"),
+                 MakeStreamObject("/Subtype/Image/Width 1/Height 1/SMask 6 0 R", "a"),
+                 MakeStreamObject("/Subtype/Image/Width 40000/Height 40000", "a")})));
+    const PDFPageParts parts(GetPDFPages(document.Get())[0], false, {}, NewPDFMixedObjects());
+    EXPECT_EQ(parts.DrawsTooManyPixels(), isOften);
+  }
+}
+
+TEST(PDFOpaqueImage, SharesTheStencilOfASharedSoftMask) {
+  const std::string image = "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8";
+  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+  document->Open(
+      MakeInput(MakePDF({"<</Type/Catalog/A 2 0 R/B 3 0 R>>",
+                         MakeStreamObject(image + "/ColorSpace/DeviceGray/SMask 4 0 R", "ab"),
+                         MakeStreamObject(image + "/ColorSpace/DeviceGray/SMask 4 0 R", "cd"),
+                         MakeStreamObject(image + "/ColorSpace/DeviceGray", "\xFF\x80")})));
+  PDFOpaqueImages images;
+  const auto findStencil = [&](const char* name) {
+    const PDFObj shown = document->GetRoot().DictGet(document->InternName(name));
+    return PDFObj(images.Make(*document, shown).image.DictGet("Mask"_pdf));
+  };
+  const PDFObj first = findStencil("A"), second = findStencil("B");
+  EXPECT_FALSE(first.IsNull());
+  EXPECT_TRUE(PDFObj::IsSame(first, second));
+}
+
 // Many programs give each photograph an alpha channel, and most screenshots have a soft shadow.
 TEST(PDFOpaqueImage, KeepsWhatItsSoftMaskShowsFully) {
   const struct {
@@ -187,7 +220,7 @@ TEST(PDFOpaqueImage, KeepsWhatItsSoftMaskShowsFully) {
         MakePDF({"<</Type/Catalog/Image 2 0 R>>", MakeStreamObject(size + "/SMask 3 0 R", "ab"),
                  MakeStreamObject(size, c.mask)})));
     const PDFObj image = document->GetRoot().DictGet(document->InternName("Image"));
-    const PDFOpaqueImage opaque = MakePDFOpaqueImage(*document, image);
+    const PDFOpaqueImage opaque = PDFOpaqueImages().Make(*document, image);
     EXPECT_EQ(!opaque.image.IsNull(), c.isKept);
     EXPECT_EQ(opaque.isWhole, c.isWhole);
     if (opaque.image.IsNull()) continue;

@@ -1,6 +1,7 @@
 #include "base/io/File.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/ImageXObject.h"
+#include "pdf/filter/FilterChain.h"
 #include "pdf/object/Doc.h"
 #include "pdf/object/StreamFilters.h"
 
@@ -96,7 +97,14 @@ PDFObj WritePDFImage(const BVPixMap& pixMap, const BVArray<u16>& mask, PDFDoc* d
 }
 
 PDFObj NewPDFStencil(const PDFObj& image, const BVBuffer& bits, PDFDoc* doc) {
-  const PDFObj mask = NewPDFStreamObject(doc, bits.GetData(), bits.GetSize(), true);
+  // Packed at once: many of them may take far more room than the data that they were made of.
+  const BVPtr<BVBuffer> packed = BVNew<BVBuffer>();
+  const BVPtr<BVFilter> encoder = NewPDFEncodeFilter("FlateDecode", true);
+  encoder->SetStream(packed.Get());
+  BVStream::WriteBytes(encoder.Get(), bits.GetData(), bits.GetSize());
+  encoder->Finish();
+  const PDFObj mask = NewPDFStreamObject(doc, nullptr, 0, true);
+  mask.SetStreamData(packed, true);
   mask.DictSet("Type"_pdf, "XObject"_pdf);
   mask.DictSet("Subtype"_pdf, "Image"_pdf);
   mask.DictSet("ImageMask"_pdf, true);
