@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr i32 kMaxColumns = 1 << 20;
-
 struct Tag {
   u16 id, type;
   u32 count, value;
@@ -45,7 +43,7 @@ bool BeginsWithEndOfLine(const u8* data, u64 size) {
 
 FaxDecoder::FaxDecoder(BVStream* stream, const Parameters& parameters, u64 maxBytes)
     : rows_(parameters.rows), rowSize_((static_cast<u32>(parameters.columns) + u64{7}) / 8) {
-  if (parameters.columns < 1 || parameters.columns > kMaxColumns || parameters.rows < 1 ||
+  if (parameters.columns < 1 || parameters.columns > kMaxFaxColumns || parameters.rows < 1 ||
       rowSize_ * static_cast<u64>(parameters.rows) > maxBytes) {
     BVRaise(BVError::ArgErr, "Fax", __LINE__, "Invalid size of fax data");
   }

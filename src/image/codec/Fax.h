@@ -8,6 +8,9 @@
 
 class TiffFile;
 
+// Pixels of a row. The library that decodes it keeps 16 bytes for each.
+inline constexpr i32 kMaxFaxColumns = 1 << 20;
+
 class FaxDecoder {
  public:
   struct Parameters {

@@ -1230,6 +1230,41 @@ TEST_F(PixMapCodecs, FilesWithoutTheirDataAreRefusedAtOnce) {
   EXPECT_ERROR(BVError::FormatErr, Read(GetFile("x.jpg")));
 }
 
+// Rows are held as a whole, and decoders keep more than their samples.
+TEST_F(PixMapCodecs, RowsOfTiffFilesAreAsWideAsRealOnes) {
+  const struct {
+    u32 width, height, compression, size;
+    bool isReal;
+  } kCases[] = {{200'000, 2, COMPRESSION_LZW, 10'000, true},
+                {100'000'000, 2, COMPRESSION_LZW, 30'000, false},
+                {28'000, 40'000, COMPRESSION_CCITTFAX4, 5'000, true},  // a blank plate
+                {2'000'000, 2, COMPRESSION_CCITTFAX4, 5'000, false}};
+  for (const auto& [width, height, compression, size, isReal] : kCases) {
+    const bool isFax = compression == COMPRESSION_CCITTFAX4;
+    {
+      BVFile stream(GetFile("x.tif"), BVFile::kReadWrite);
+      const TiffFile tiff(&stream, "w");
+      for (const auto& [tag, value] : {std::pair{TIFFTAG_IMAGEWIDTH, width},
+                                       {TIFFTAG_IMAGELENGTH, height},
+                                       {TIFFTAG_ROWSPERSTRIP, height},
+                                       {TIFFTAG_BITSPERSAMPLE, isFax ? 1u : 8u},
+                                       {TIFFTAG_COMPRESSION, compression},
+                                       {TIFFTAG_PHOTOMETRIC, u32{PHOTOMETRIC_MINISWHITE}}}) {
+        TIFFSetField(tiff.Get(), tag, value);
+      }
+      std::vector<u8> packed(size, 0xFF);
+      TIFFWriteRawStrip(tiff.Get(), 0, packed.data(), size);
+    }
+    BVPixMapTiff image;
+    if (isReal) {
+      image.OpenForStreaming(GetFile("x.tif"));
+      EXPECT_EQ(image.GetWidth(), static_cast<i32>(width));
+    } else {
+      EXPECT_ERROR(BVError::FormatErr, image.OpenForStreaming(GetFile("x.tif")));
+    }
+  }
+}
+
 // Its end would lie in front of it, and the search begin again there for ever.
 TEST(PSDLayers, ABlockAsLongAsNumbersReachIsTheLast) {
   BVBuffer section;

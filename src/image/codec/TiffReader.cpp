@@ -14,6 +14,7 @@
 #include "color/space/ProcessInkNames.h"
 #include "image/ChannelResources.h"
 #include "image/codec/Exif.h"
+#include "image/codec/Fax.h"
 #include "image/codec/PixMapCodec.h"
 #include "image/codec/TiffFile.h"
 #include "image/codec/TiffPages.h"
@@ -342,30 +343,43 @@ void TiffReader::ReadColors() {
   }
 }
 
+bool TiffReader::IsFax() const {
+  return info_.compression == COMPRESSION_CCITTRLE || info_.compression == COMPRESSION_CCITTRLEW ||
+         info_.compression == COMPRESSION_CCITTFAX3 || info_.compression == COMPRESSION_CCITTFAX4;
+}
+
 // An empty row of a fax takes a bit, however wide it is, and rows that are missing come out empty:
 // a few bytes could claim any number of them.
 void TiffReader::CheckFaxSize() const {
-  const bool isFax =
-      info_.compression == COMPRESSION_CCITTRLE || info_.compression == COMPRESSION_CCITTRLEW ||
-      info_.compression == COMPRESSION_CCITTFAX3 || info_.compression == COMPRESSION_CCITTFAX4;
-  if (!isFax) return;
+  constexpr u64 kMostPlanes = 16;  // of that width: each has a decoder of its own
+  if (!IsFax()) return;
   stream_->Seek(0, BVStream::kFromEnd);
   if (stream_->Tell() * 8 < static_cast<u64>(info_.height)) {
     BVRaise(BVError::FormatErr, "TiffReader", __LINE__, "Fax data that are too short");
+  }
+  const u64 width =
+      std::max(static_cast<u32>(info_.width),
+               TIFFIsTiled(file_->Get()) ? GetField<u32>(*file_, TIFFTAG_TILEWIDTH, 0) : 0u);
+  const u64 planes = format_->isPlanar ? static_cast<u64>(format_->samples) : 1;
+  if (width > kMaxFaxColumns || width * planes > kMaxFaxColumns * kMostPlanes) {
+    BVRaise(BVError::FormatErr, "TiffReader", __LINE__, "Fax data with too long rows");
   }
 }
 
 // Room is made for whole strips or tiles, and for more of them where the result is packed, before
 // anybody looks for the data. Many strips may share theirs: blank ones do, and those of an attack.
-// Tiles are unpacked as a whole, and no program makes them as large as half a gigabyte.
+// Tiles are unpacked as a whole, and no program makes them as large as half a gigabyte. Strips of a
+// fax are not, so that a whole blank plate may be one. Rows are held several times.
 void TiffReader::CheckDataSize() const {
   constexpr u64 kAnyGroup = 1 << 26, kAnyPicture = 800'000'000, kMostForByte = 10'000;
   constexpr u64 kMostOfPicture = 2000;  // blank ones have some 1400 in most ways of packing
-  constexpr u64 kAnyTile = 1 << 29, kMostOfTile = 100;
+  constexpr u64 kAnyTile = 1 << 29, kMostOfTile = 100, kAnyRow = 1 << 26;
   tiff* const file = file_->Get();
   const bool isPlain = info_.compression == COMPRESSION_NONE;
   const u64 rows = static_cast<u64>(info_.height);
-  const u64 group = TIFFIsTiled(file) ? TIFFTileSize64(file) : TIFFStripSize64(file);
+  const u64 group = TIFFIsTiled(file) ? TIFFTileSize64(file) : IsFax() ? 0 : TIFFStripSize64(file);
+  const u64 row =
+      static_cast<u64>(info_.width) * static_cast<u64>(format_->samples) * info_.dataType;
   // Colours may have fewer samples than the picture has pixels.
   const u64 picture = format_->isPlanar ? rows * TIFFRasterScanlineSize64(file)
                                         : TIFFVStripSize64(file, static_cast<u32>(info_.height));
@@ -375,6 +389,9 @@ void TiffReader::CheckDataSize() const {
   const bool hasData = isPlain ? picture <= std::max(kAnyGroup, size)
                                : group <= std::max(kAnyGroup, size * kMostForByte) &&
                                      converted <= kAnyPicture + size * kMostOfPicture;
+  if (row > std::max(kAnyRow, size)) {
+    BVRaise(BVError::FormatErr, "TiffReader", __LINE__, "A TIFF image with too long rows");
+  }
   if (!hasData || GetTileSize() > kAnyTile + size * kMostOfTile) {
     BVRaise(BVError::FormatErr, "TiffReader", __LINE__, "A TIFF image without its data");
   }

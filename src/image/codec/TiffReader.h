@@ -66,6 +66,7 @@ class TiffReader {
   void ReadFormat();
   void ReadInfo();
   void ReadColors();
+  bool IsFax() const;
   void CheckFaxSize() const;
   void CheckDataSize() const;
   void ReadInks();
