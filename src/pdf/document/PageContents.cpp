@@ -66,7 +66,7 @@ class UnpackedContent {
   }
 
  private:
-  const u64 ratio_ = static_cast<u64>(kPDFMaxUnpacking.Get());
+  const u64 ratio_ = static_cast<u64>(kPDFMaxContentUnpacking.Get());
   std::set<u32> streams_;
   u64 plain_ = 0, packed_ = 0, free_ = 0;
   PDFDoc* doc_ = nullptr;

@@ -270,7 +270,7 @@ TEST(PDFPageContents, EndWhereAFewBytesUnpackToFarTooMany) {
     std::string part(1 << 20, 0);
     u64 size = 0;
     while (const u64 done = content->Read(part.data(), part.size())) size += done;
-    EXPECT_LT(size, u64{40} << 20) << contents;
+    EXPECT_LT(size, u64{45} << 20) << contents;
     EXPECT_GT(damage.Find("far too many"), 0) << contents;
   }
 }

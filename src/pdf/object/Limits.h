@@ -27,8 +27,10 @@ inline constexpr PDFLimit kPDFMaxDecodedBytes{"PDFMaxDecodedBytes", i64{1} << 30
 // hold a gigabyte of it.
 inline constexpr PDFLimit kPDFMaxUnpacking{"PDFMaxUnpacking", 100};
 inline constexpr i64 kPDFFreeUnpacking = i64{16} << 20;
-// The same holds for each page content. Of these more is free, as they are not held: the first for
-// each, the second for all that are read of a document.
+// The same for each page content, which is not held. A map that draws a symbol again and again,
+// without a form, has up to 150. More is free: the first for each content, the second for all that
+// are read of a document.
+inline constexpr PDFLimit kPDFMaxContentUnpacking{"PDFMaxContentUnpacking", 200};
 inline constexpr u64 kPDFFreeContent = u64{32} << 20, kPDFFreeContents = u64{128} << 20;
 // Numbers, names and brackets that one array or dictionary may have, on top of one for each byte of
 // the file: page content can hold an array of gigabytes in a few kilobytes.
