@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <map>
 
 #include "color/space/Colors.h"
 #include "convert/pdf/Combinations.h"
@@ -29,17 +30,22 @@ bool IsSampleSize(i32 bits) {
 }
 
 // With all that it refers to: objects that no page leads to are gone when the document is saved.
-PDFObj MakeDirect(const PDFObj& value, i32 depth = 0) {
+// Each of them is copied once, as it may stand there a thousand times, and in it another one.
+PDFObj MakeDirect(const PDFObj& value, std::map<u64, PDFObj>& copies, i32 depth = 0) {
   constexpr i32 kMaxDepth = 8;
   const PDFObj& own = value.Resolve();
   const bool isArray = own.GetOwnType() == PDFObj::kArray;
   if ((!isArray && own.GetOwnType() != PDFObj::kDict) || depth == kMaxDepth) return own;
+  const auto known = copies.find(own.GetSameHash());
+  if (known != copies.end()) return known->second;
   PDFObj copy = isArray ? PDFObj::NewArray() : PDFObj::NewDict();
   copy.SetOwner(own.GetOwner());
   for (i32 i = 0, count = isArray ? own.ArraySize() : own.DictSize(); i < count; ++i) {
-    const PDFObj item = MakeDirect(isArray ? own.ArrayAt(i) : own.DictValueAt(i), depth + 1);
+    const PDFObj& entry = isArray ? own.ArrayAt(i) : own.DictValueAt(i);
+    const PDFObj item = MakeDirect(entry, copies, depth + 1);
     isArray ? copy.ArrayAppend(item) : copy.DictSet(own.DictKeyAt(i), item);
   }
+  copies.emplace(own.GetSameHash(), copy);
   return copy;
 }
 
@@ -309,8 +315,9 @@ bool PDFImages::Conversion::CanReadFax() {
 BVPtr<PDFConvertedImageData> PDFImages::Conversion::NewData() const {
   const PDFObj source =
       processor_.GetDoc()->CopyObject(image_.Resolve(), false, false, false, false);
+  std::map<u64, PDFObj> copies;
   for (const PDFAtom key : {"Filter"_pdf, "DecodeParms"_pdf, "Width"_pdf, "Height"_pdf}) {
-    source.DictSet(key, MakeDirect(source.DictGet(key)));
+    source.DictSet(key, MakeDirect(source.DictGet(key), copies));
   }
   source.DictSet("ColorSpace"_pdf, MakePDFDeviceColorSpace(samples_.type));
   return BVNew<PDFConvertedImageData>(source, samples_);

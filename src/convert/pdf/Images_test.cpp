@@ -67,6 +67,22 @@ TEST_F(Images, SamplesOfAllKinds) {
   }
 }
 
+// A million times a million, where each counted anew.
+TEST_F(Images, ParametersMayNameTheSameObjectsAgainAndAgain) {
+  std::vector<std::string> lists;
+  for (i32 i = 7; i < 15; ++i) {
+    std::string list;
+    for (i32 j = 0; j < 100; ++j) list += std::to_string(i) + " 0 R ";
+    lists.push_back("[" + list + "]");
+  }
+  lists.push_back("[1]");
+  ConvertImage(
+      "/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode"
+      "/DecodeParms[null 6 0 R]",
+      "FF0000>", {}, lists);
+  EXPECT_EQ(GetSamples(), "0 255 255 0");
+}
+
 TEST_F(Images, ScansOfOneBitKeepTheirSamples) {
   for (const char* filter : {"", "/Filter/RunLengthDecode"}) {
     const std::string data = *filter ? std::string("\0\x35\x80", 3) : "\x35";
