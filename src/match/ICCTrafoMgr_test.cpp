@@ -274,6 +274,21 @@ TEST_F(TrafoMgr, InksAreToldApartByTheirTints) {
   EXPECT_EQ(manager_->GetBuildCount(), 2);
 }
 
+TEST_F(TrafoMgr, AnInkLimitCountsForInksOverOthers) {
+  BVDataBase options;
+  const auto getTotal = [&] {
+    BVTrafoRequest request = MakeInkRequest({0, 50, 100});  // 90 10 33 0
+    request.chain.options = &options;
+    const BVPtr<BVTrafo> trafo = manager_->GetTrafo(request);
+    const double inks[] = {0, 0, 100, 100, 100};
+    return trafo->Apply(BVVector(5, trafo->GetSrcType(), inks)).GetSum();
+  };
+  EXPECT_GT(getTotal(), 280);
+  options.SetString("TrivoLinkMethod", "TACReduction");
+  options.SetString("TrivoLinkTAC", "240");
+  EXPECT_NEAR(getTotal(), 240, 0.1);
+}
+
 TEST_F(TrafoMgr, AnInkAloneHasTheTintsThatItHasBesideOthers) {
   BVTrafoRequest request = MakeInkRequest({0, 40, 70, 100});  // no straight scale
   const BVPtr<BVTrafo> besideOthers = manager_->GetTrafo(request);

@@ -69,6 +69,9 @@ BVPtr<BVTrafo> BVTrivoCMM::NewSpotColorTrafo(const BVProfileChain& chain,
   workflow->SetReferenceTargetData(BVFileSpec(GetSetting(options, key::SpotRefTargetData)));
   workflow->SetMeasurementLib(colors.measurements, false);
   if (colors.isInkAlone) workflow->SetInkAlone();
+  if (GetSetting(options, key::TrivoLinkMethod) == "TACReduction") {
+    workflow->SetInkLimit(GetSetting(options, key::TrivoLinkTAC).ToDouble());
+  }
   BVArray<BVSpotColorReportItem> items;
   for (const BVSpotColorRule& rule : rules) items.Add(BVSpotColorReportItem(rule));
   workflow->Setup(document.GetOrNull(), destination.Get(), rules, spots, &items, process,

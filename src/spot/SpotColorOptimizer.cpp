@@ -181,7 +181,10 @@ BVSpotColorSolver::BVSpotColorSolver(const BVICCProfile* device, i32 intent, BVT
       document_(document) {}
 
 SpotColorOptimizer& BVSpotColorSolver::GetOptimizer() {
-  if (device_ && !optimizer_.HasProfile()) optimizer_.SetProfile(device_, intent_);
+  if (device_ && !optimizer_.HasProfile()) {
+    optimizer_.SetProfile(device_, intent_);
+    if (inkLimit_ > 0) optimizer_.LimitInk(inkLimit_);
+  }
   return optimizer_;
 }
 

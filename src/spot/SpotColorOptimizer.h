@@ -2,6 +2,8 @@
 // tolerance allows. One object serves one thread at a time.
 #pragma once
 
+#include <algorithm>
+
 #include "color/cie/ColorDifference.h"
 #include "icc/profile/ICCProfile.h"
 #include "math/trafo/Trafo.h"
@@ -11,6 +13,8 @@ class SpotColorOptimizer {
  public:
   // A profile that lacks one of the two directions is error 20.
   void SetProfile(const BVICCProfile* profile, i32 intent);
+  // Less than that of the profile.
+  void LimitInk(double percent) { inkTotal_ = std::min(inkTotal_, percent); }
   bool HasProfile() const { return static_cast<bool>(forward_); }
   // `variableChannels` has a bit for each channel that may be used. An ink is left out when the
   // difference then stays below `absoluteTolerance`, or grows by less than `relativeTolerance` of
@@ -54,6 +58,7 @@ class BVSpotColorSolver {
   BVSpotColorSolver(const BVICCProfile* device, i32 intent, BVTrafo* spotTrafo,
                     const BVLib<BVSpotMeasurement>* measurements,
                     const BVICCProfile* document = nullptr);
+  void SetInkLimit(double percent) { inkLimit_ = percent; }  // 0 for that of the device
   // The colour that is wanted, in Lab; empty when there is none.
   BVVector FindTarget(const BVSpotColor& color) const;
   // Answers the device value, an empty one without a profile or a colour.
@@ -65,6 +70,7 @@ class BVSpotColorSolver {
 
   SpotColorOptimizer optimizer_;  // without a profile until it is needed
   i32 intent_;
+  double inkLimit_ = 0;
   BVPtr<BVTrafo> spotTrafo_;
   const BVLib<BVSpotMeasurement>* measurements_;
   const BVICCProfile *device_, *document_;

@@ -147,6 +147,7 @@ void BVSpotColorWorkflowTrafo::Setup(const BVICCProfile* document, const BVICCPr
   inkTotal_ = 0;
   if (BVColors::IsInkType(space) && !isInkAlone_) {
     destination->CalcDeviceBlack(spotIntent, &inkTotal_);
+    if (inkLimit_ > 0) inkTotal_ = std::min(inkTotal_, inkLimit_);
   }
   if (isDevice) {
     forward_ = WithXYZ(Require(destination->GetForwardTrafo(spotIntent)), true);
@@ -164,6 +165,7 @@ void BVSpotColorWorkflowTrafo::Setup(const BVICCProfile* document, const BVICCPr
 
   BVSpotColorSolver solver(isDevice ? destination : nullptr, spotIntent, spotTrafo,
                            measurements_.GetOrNull(), document);
+  solver.SetInkLimit(inkLimit_);
   inks_.RemoveAll();
   order_.RemoveAll();
   for (i32 i = 0; i < rules.GetCount(); ++i) {

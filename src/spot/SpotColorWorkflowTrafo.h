@@ -25,6 +25,8 @@ class BVSpotColorWorkflowTrafo : public BVTrafo {
   // Nothing is ever printed beside the one ink: its tones never reach the limit of the press, which
   // takes longer to find than all the rest.
   void SetInkAlone() { isInkAlone_ = true; }
+  // Less ink than the press takes: for inks over each other, and for colours of libraries.
+  void SetInkLimit(double percent) { inkLimit_ = percent; }
   // Other targets than those of the libraries: the patches of a measurement, or the colorants of a
   // profile, that bear the names of spot colours. An unnamed file has none.
   void SetReferenceTargetData(const BVFileSpec& file);
@@ -75,6 +77,7 @@ class BVSpotColorWorkflowTrafo : public BVTrafo {
   void ForInks(const BVVector& in, Print&& print) const;
 
   bool forReport_, isInkAlone_ = false;
+  double inkLimit_ = 0;  // 0 for that of the press
   i32 intent_ = kIntentAbsolute;
   BVPtr<BVColorChart> reference_;
   BVPtr<BVLib<BVSpotMeasurement>> measurements_;

@@ -493,6 +493,19 @@ TEST(SpotColorWorkflow, KeepsDarkColorsWithinTheInkTotal) {
   }
 }
 
+TEST(SpotColorWorkflow, KeepsColorsOfLibrariesWithinTheInkLimitOfAJob) {
+  BVSpotColor color("Dark");
+  color.SetColor(Lab(5, 0, 0));
+  BVSpotColorWorkflowTrafo trafo;
+  trafo.SetInkLimit(200);
+  trafo.Init(nullptr, LoadPress().Get(), {Rule("Dark", BVSpotColorRule::kFromLibrary)}, {color});
+  for (const double tint : {100, 95}) {
+    const double total = trafo.Apply(BVVector(1, trafo.GetSrcType(), tint)).GetSum();
+    EXPECT_LE(total, 200.01);
+    EXPECT_GT(total, 150);
+  }
+}
+
 TEST(SpotColorWorkflow, PrintsDeviceValuesOfLibrariesAsTheyAre) {
   const BVPtr<BVICCProfile> press = LoadPress(), screen = BVNew<BVICCProfile>();
   screen->ReadFile(BVFileSpec("/usr/share/color/icc/ghostscript/srgb.icc"));
