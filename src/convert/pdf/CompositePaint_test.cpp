@@ -1,9 +1,13 @@
 #include "convert/pdf/CompositePaint.h"
 
+#include "color/space/Colors.h"
 #include "convert/pdf/Combinations.h"
 #include "convert/pdf/Conversion_test.h"
+#include "convert/setup/OptionValues.h"
 #include "image/PixMap.h"
+#include "math/trafo/TrafoList.h"
 #include "pdf/document/ColorSpace.h"
+#include "pdf/document/ColorTrafos.h"
 #include "pdf/shading/FunctionTrafo.h"
 
 namespace {
@@ -306,6 +310,26 @@ TEST_F(CompositePaint, EachPairOfSpacesIsMergedOnce) {
     for (i32 i = 0; i < inks.GetCount(); ++i) EXPECT_STREQ(inks[i].CStr(), c.inks[i]);
     EXPECT_TRUE(PDFObj::IsSame(combinations.MergeColorSpaces(c.first, c.second), merged));
   }
+}
+
+// Where that is printed, it has the inks that both have alone.
+TEST_F(CompositePaint, SpacesInProcessInksAreMixedInThese) {
+  struct Processor : PDFColorProcessor {
+    void Open(const std::string& file) {
+      doc_ = BVNew<PDFDoc>();
+      doc_->Open(MakeInput(file));
+    }
+  } processor;
+  processor.SetColorMatcher(&matcher_);
+  processor.Open(MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 0>>"}));
+  processor.settings.SpotColorMode = kSpotsByAlternate;
+  const PDFObj blue = processor.GetDoc()->ParseString(MakeInk("Blue", "1 0.5 0 0").c_str());
+  const PDFObj merged = processor.GetCombinations().MergeColorSpaces("DeviceCMYK"_pdf, blue);
+  ASSERT_TRUE(merged.ArrayAt(2).IsName("DeviceCMYK"_pdf));
+  const double yellow[] = {0, 40, 100, 0, 100}, expected[] = {100, 70, 100, 0};
+  const BVVector mixed =
+      NewPDFTintTrafo(merged)->Apply(BVVector(5, BVColors::GetNCLRColorType(5), yellow));
+  EXPECT_LT(MaxDistance(mixed, BVVector(4, kColorCMYK, expected)), 0.5) << mixed.ToText().CStr();
 }
 
 TEST(MergePixMaps, SamplesGoToTheirInks) {
