@@ -94,6 +94,7 @@ class BVICCColorMatcher : public BVSimpleColorMatcher {
   // compared.
   BVInkColorSpace GetInksOfBothPresses();
 
+  bool AppliesGradations(u32 use) const;
   // The gradation that an ink of the result gets, or an empty name. "UseBlackGradation" and the
   // like stand for the curve with which CMYK images get that ink.
   BVString GetGradationName(const BVString& ink, bool exact);
@@ -120,7 +121,6 @@ class BVICCColorMatcher : public BVSimpleColorMatcher {
   BVPtr<BVICCProfile> GetCorrection(const BVICCProfile* destination);
   BVDataBase GetTrafoOptions(const Steps& steps) const;
   u32 GetTrafoUse(u32 use, const BVInkColorSpace& inks) const;
-  bool AppliesGradations(u32 use) const;
   BVArray<BVPtr<BVGradation>> GetGradations(const BVICCProfile* output, u32 type);
   BVString MakeInkGradation(const BVString& ink, const BVString& value);
 

@@ -57,8 +57,9 @@ BVPtr<BVTrafo> NewSampleScale(const PDFObj& space) {
 }
 
 // The tone curves of the inks that a new space has and the old one lacks.
-BVPtr<BVTrafo> NewInkGradations(BVICCColorMatcher& matcher, const PDFObj& newSpace,
+BVPtr<BVTrafo> NewInkGradations(BVICCColorMatcher& matcher, u32 use, const PDFObj& newSpace,
                                 const PDFObj& oldSpace) {
+  if (!matcher.AppliesGradations(use)) return nullptr;
   const BVArray<BVString> known = GetPDFInkNames(oldSpace);
   BVArray<BVPtr<BVGradation>> gradations;
   for (const BVString& ink : GetPDFInkNames(newSpace)) {
@@ -352,7 +353,7 @@ void PDFSpotColors::Conversion::ConvertByRules() {
   }
   if (result_.space.IsNull()) {
     result_.space = space_;
-    result_.trafo = NewInkGradations(GetMatcher(), space_, space);
+    result_.trafo = NewInkGradations(GetMatcher(), use_.use, space_, space);
   }
 }
 
@@ -498,7 +499,8 @@ void PDFSpotColors::Conversion::Merge(const PDFObj& space, const BVPtr<BVTrafo>&
     result_.space =
         owner_.GetMergedSpace({merged, used, kept, processNames_, space, space_, inks_});
   }
-  result_.trafo = Join(result_.trafo, NewInkGradations(GetMatcher(), result_.space, space));
+  result_.trafo =
+      Join(result_.trafo, NewInkGradations(GetMatcher(), use_.use, result_.space, space));
 }
 
 BVInkColorSpace PDFSpotColors::Conversion::FindUsedOutput(const BVInkColorSpace& inner,
