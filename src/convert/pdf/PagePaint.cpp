@@ -3,10 +3,13 @@
 #include "color/space/ColorTypes.h"
 #include "color/space/ProcessInkNames.h"
 #include "convert/pdf/Elements.h"
+#include "convert/pdf/TakenCells.h"
 #include "pdf/content/PaintScan.h"
+#include "pdf/content/TextWidths.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/PageContents.h"
+#include "pdf/document/PageTree.h"
 
 namespace {
 
@@ -42,46 +45,86 @@ bool HasCurrentColor(const PDFPaintElement& element) {
   return element.IsText() || element.IsPathPainting() || IsImageMask(element);
 }
 
+// What a page, or the look of a note, has painted so far.
+class PaintedPlaces {
+ public:
+  explicit PaintedPlaces(const PDFObj& holder) : sheet_(FindSheet(holder)), cells_(sheet_) {}
+  // Whatever has no box may lie anywhere.
+  bool HasAny(const PDFRect& box) const { return cells_.HasAny(box.IsSet() ? box : sheet_); }
+  void Add(const PDFRect& box) { cells_.Add(box.IsSet() ? box : sheet_); }
+
+  PDFSeenForms forms;
+  PDFTextWidths widths;
+
+ private:
+  static PDFRect FindSheet(const PDFObj& holder) {
+    constexpr double kUsualSize = 1000;
+    PDFRect sheet;
+    TryPDFEntry([&] {
+      const PDFObj own = holder.DictGet("BBox"_pdf);
+      sheet = PDFRect(own.IsNull() ? GetPDFPageAttribute(holder, "MediaBox"_pdf) : own);
+    });
+    const bool isUsable = sheet.GetWidth() > 0 && sheet.GetHeight() > 0;
+    return isUsable ? sheet : PDFRect(0, 0, kUsualSize, kUsualSize);
+  }
+
+  const PDFRect sheet_;
+  TakenCells cells_;
+};
+
 class Scan : public PDFPaintScan {
  public:
-  Scan(const PDFObj& content, const PDFGraphicState& state, Scan* parent, PDFPagePaint& paint)
-      : PDFPaintScan(content, state, parent),
-        parent_(parent),
-        paint_(paint),
-        depth_(parent ? parent->depth_ + 1 : 0) {}
+  Scan(const PDFObj& content, PaintedPlaces& places, PDFPagePaint& paint)
+      : PDFPaintScan(content, PDFGraphicState()), places_(places), paint_(paint) {}
 
  protected:
   void Begin() override {
+    if (depth_) return PDFPaintScan::Begin();
     state_ = initialState_;
-    if (!parent_) state_.SetDefaults();
+    state_.SetDefaults();
   }
   void OnPaint(const PDFPaintElement& element) override {
-    if (element.IsForm()) {
-      LookAtForm(element);
-    } else {
-      for (const i32 side : {PDFGraphicState::kFill, PDFGraphicState::kStroke}) {
-        LookAtColor(element, side);
-      }
+    if (element.GetOperator() == "n"_pdf) return;
+    const PDFRect box = FindBox(element);
+    const bool isOverOthers = isOverOthers_ || places_.HasAny(box);
+    if (element.IsForm() && LookAtForm(element, isOverOthers)) return;
+    for (const i32 side : {PDFGraphicState::kFill, PDFGraphicState::kStroke}) {
+      if (isOverOthers && !element.IsForm()) LookAtColor(element, side);
     }
-    GetPage().isPainted_ = true;
+    places_.Add(box);
   }
 
  private:
-  Scan& GetPage() { return parent_ ? parent_->GetPage() : *this; }
+  // Of a form. Where it lies over others, all in it may do so in one of the places that it has.
+  Scan(const PDFPaintElement& form, Scan& parent, bool isOverOthers)
+      : PDFPaintScan(form.GetObject(), form.GetGraphicState(), &parent),
+        places_(parent.places_),
+        paint_(parent.paint_),
+        depth_(parent.depth_ + 1),
+        isOverOthers_(isOverOthers) {}
 
-  void LookAtForm(const PDFPaintElement& element) {
+  PDFRect FindBox(const PDFPaintElement& element) {
+    if (!element.IsText()) return FindCoveredBox(element);
+    if (element.GetTextPosition().IsExact()) behindText_ = 0;
+    return places_.widths.FindBox(element, behindText_);
+  }
+
+  // False for one that is known.
+  bool LookAtForm(const PDFPaintElement& element, bool isOverOthers) {
     const PDFObj& form = element.GetObject();
-    if (depth_ == kMaxFormDepth || !GetPage().forms_.Add(form, GetPlace(element))) return;
+    if (depth_ == kMaxFormDepth || !places_.forms.Add(form, GetPlace(element, isOverOthers))) {
+      return false;
+    }
     TryPDFEntry([&] {
-      Scan(form, element.GetGraphicState(), this, paint_)
-          .Run(OpenPDFContentStream(form, nullptr).Get(), nullptr);
+      Scan(element, *this, isOverOthers).Run(OpenPDFContentStream(form, nullptr).Get(), nullptr);
     });
+    return true;
   }
 
   // What LookAtColor may find in a form that begins so.
-  PDFSeenForms::Place GetPlace(const PDFPaintElement& form) {
+  PDFSeenForms::Place GetPlace(const PDFPaintElement& form, bool isOverOthers) {
     const PDFGraphicState& state = form.GetGraphicState();
-    PDFSeenForms::Place place{GetPage().isPainted_};
+    PDFSeenForms::Place place{isOverOthers};
     for (const i32 side : {PDFGraphicState::kFill, PDFGraphicState::kStroke}) {
       if (!state.GetOverprint(side)) continue;
       const PDFObj& space = state.GetColorSpace(side);
@@ -107,7 +150,7 @@ class Scan : public PDFPaintScan {
   void LookAtColor(const PDFPaintElement& element, i32 side) {
     const PDFGraphicState& state = element.GetGraphicState();
     PDFObj space = GetPDFPaintSpace(element, side);
-    if (space.IsNull() || !state.GetOverprint(side) || !GetPage().isPainted_) return;
+    if (space.IsNull() || !state.GetOverprint(side)) return;
     const PDFObj shading = GetShading(element, side);
     if (!shading.IsNull()) space = shading.DictGet("ColorSpace"_pdf);
     const PDFObj base = GetPDFBaseColorSpace(space);
@@ -122,11 +165,11 @@ class Scan : public PDFPaintScan {
     paint_.spotsOverOthers.AddChannels(spots);
   }
 
-  Scan* const parent_;
+  PaintedPlaces& places_;
   PDFPagePaint& paint_;
-  const i32 depth_;
-  bool isPainted_ = false;
-  PDFSeenForms forms_;
+  const i32 depth_ = 0;
+  const bool isOverOthers_ = false;
+  double behindText_ = 0;
 };
 
 }  // namespace
@@ -134,7 +177,8 @@ class Scan : public PDFPaintScan {
 PDFPagePaint LookAtPDFPagePaint(const PDFObj& page) {
   PDFPagePaint paint;
   VisitPDFPageContents(page, [&paint](const PDFObj& content, BVStream* data) {
-    Scan(content, PDFGraphicState(), nullptr, paint).Run(data, nullptr);
+    PaintedPlaces places(content);
+    Scan(content, places, paint).Run(data, nullptr);
   });
   return paint;
 }

@@ -27,6 +27,8 @@ TEST(PagePaint, TellsWhatOverprints) {
       {"1 0 0 rg 0 0 9 9 re f /Over gs 0 0 0 1 k /Stencil Do", false},
       {"1 0 0 rg 0 0 9 9 re f /Over gs /Nero cs 1 scn 0 0 9 9 re f", false},
       {"1 0 0 rg 0 0 9 9 re f /Over gs /Varnish cs 1 scn 0 0 9 9 re f", true, "Varnish"},
+      {"1 0 0 rg 0 0 3 3 re f /Over gs /Varnish cs 1 scn 6 6 3 3 re f", false},  // beside it
+      {"1 0 0 rg 0 0 3 3 re f /Over gs /Varnish cs 1 scn 2 2 3 3 re f", true, "Varnish"},
       {"1 0 0 rg 0 0 9 9 re f /Over gs /Varnish CS 1 SCN 0 0 9 9 re S", true},
       {"1 0 0 rg 0 0 9 9 re f /Over gs /Form Do", true},
       {"/Form Do /Over gs /Form Do", true},

@@ -1,13 +1,12 @@
 #include "convert/pdf/PageParts.h"
 
 #include <algorithm>
-#include <bitset>
-#include <cmath>
 #include <map>
 #include <utility>
 
 #include "convert/pdf/Elements.h"
 #include "convert/pdf/OpaqueImage.h"
+#include "convert/pdf/TakenCells.h"
 #include "pdf/content/PaintScan.h"
 #include "pdf/content/SparseContent.h"
 #include "pdf/content/TextWidths.h"
@@ -36,65 +35,6 @@ enum class Part {
   kOpaque,  // the lower one without what is soft
   kUpper,
 };
-
-// Which places of a page are taken, in cells.
-class TakenCells {
- public:
-  explicit TakenCells(const PDFRect& page) : page_(page) {}
-
-  bool HasAny(const PDFRect& box) const {
-    return VisitRows(box, [this](i32 row, const Row& cells) {
-      return (rows_[static_cast<size_t>(row)] & cells).any();
-    });
-  }
-  void Add(const PDFRect& box) {
-    VisitRows(box, [this](i32 row, const Row& cells) {
-      rows_[static_cast<size_t>(row)] |= cells;
-      return false;
-    });
-  }
-
- private:
-  static constexpr i32 kCount = 512;
-  using Row = std::bitset<kCount>;
-
-  static i32 FindCell(double place, double begin, double size) {
-    return static_cast<i32>(std::clamp((place - begin) / size * kCount, 0., kCount - 1.));
-  }
-  template <class Visit>
-  bool VisitRows(const PDFRect& box, const Visit& visit) const {
-    const i32 left = FindCell(box.GetLeft(), page_.GetLeft(), page_.GetWidth()),
-              right = FindCell(box.GetRight(), page_.GetLeft(), page_.GetWidth()),
-              bottom = FindCell(box.GetBottom(), page_.GetBottom(), page_.GetHeight()),
-              top = FindCell(box.GetTop(), page_.GetBottom(), page_.GetHeight());
-    const Row cells = Row().set() >> static_cast<size_t>(kCount - 1 - right + left)
-                                         << static_cast<size_t>(left);
-    for (i32 row = bottom; row <= top; ++row) {
-      if (visit(row, cells)) return true;
-    }
-    return false;
-  }
-
-  const PDFRect page_;
-  std::vector<Row> rows_ = std::vector<Row>(kCount);
-};
-
-// Rounding may add a point to what an object covers, and a pointed corner far more to its outline.
-// One whose size is damaged may lie anywhere.
-PDFRect FindCoveredBox(const PDFPaintElement& element) {
-  PDFRect box;
-  TryPDFEntry([&] { box = element.GetBBox(true); });
-  if (!box.IsSet()) return box;
-  double margin = 1;
-  if (element.StrokesPath()) {
-    const PDFGraphicState& state = element.GetGraphicState();
-    const PDFMatrix& matrix = state.GetCTM();
-    const double scale = std::max(std::hypot(matrix.a, matrix.c), std::hypot(matrix.b, matrix.d));
-    margin += std::abs(state.GetLineWidth() / 2) * std::max(state.GetMiterLimit(), 2.) * scale;
-  }
-  return PDFRect(box.GetLeft() - margin, box.GetBottom() - margin, box.GetWidth() + 2 * margin,
-                 box.GetHeight() + 2 * margin);
-}
 
 // The operator that paints one side of a path alone.
 PDFAtom LeaveSide(PDFAtom op, bool fills) {
