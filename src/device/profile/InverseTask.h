@@ -67,7 +67,13 @@ BVPtr<BVColorLinearization> FindToneCurves(BVTrafo& model);
 
 // A grid over the inks as they will be used, with about so many steps for each of three.
 ColorPairs SampleDeviceSpace(const InverseTask& task, i32 steps, BVProgress* progress);
+// Single inks and overprints of two, as often as they count: everybody looks at solids and tints.
+ColorPairs SampleCleanInks(const InverseTask& task, const BVPressInks& inks);
 // Colours spread over the connection space, as far as they are not far beyond the printable ones.
 ColorPairs SamplePCSSpace(const InverseTask& task, BVTrafo& inverse, BVProgress* progress);
 // Grays are printed with as few inks as can be, and run smoothly.
 ColorPairs SampleGrays(const InverseTask& task, BVPtr<BVTrafo> inverse);
+
+// Colours with more chroma than the most colourful ones that can be printed. Light ones between red
+// and green need no care, and pure yellow would get magenta.
+BVMatrix MakeColorsBeyond(const InverseTask& task);
