@@ -177,9 +177,11 @@ BVPtr<BVTrafo> FindGraysOfBlack(const InverseTask& task) {
 
 BVPtr<BVColorLinearization> FindToneCurves(BVTrafo& model) {
   constexpr i32 kSteps = 501, kSamples = 4096;
-  constexpr double kVisible = 5, kClearlyEarly = 0.2;
+  constexpr double kVisible = 5;
   constexpr double kLeastSlope = 0.1;  // where more ink changes nothing, a curve would have a cliff
   const u32 type = model.GetSrcType();
+  // Full colours of RGB are dark early on screens, too, and perceptual tables are used to that.
+  const double clearlyEarly = BVColors::IsInkType(type) ? 0.15 : 0.25;
   const BVVector white = BVColors::GetWhite(type);
   const BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(type);
   for (i32 ink = 0; ink < white.GetDim(); ++ink) {
@@ -195,7 +197,7 @@ BVPtr<BVColorLinearization> FindToneCurves(BVTrafo& model) {
     const double length = tones[kSteps - 1];
     if (length < kVisible) continue;
     tones *= 1 / length;
-    if ((white[ink] > 0 ? inks - tones : tones - inks).GetMax() < kClearlyEarly) continue;
+    if ((white[ink] > 0 ? inks - tones : tones - inks).GetMax() < clearlyEarly) continue;
     curves->GetCurve(ink).SetFromPoints(tones * (1 - kLeastSlope) + inks * kLeastSlope, inks,
                                         BVCurveLinearization::kMonotoneSpline, kSamples);
   }

@@ -60,9 +60,9 @@ BVPressInks FindPressInks(const InverseTask& task);
 // other presses.
 BVPtr<BVTrafo> FindGraysOfBlack(const InverseTask& task);
 
-// Of some printers half the ink looks nearly like all of it. For these there are curves from even
-// tones to inks: between points of a grid tones are worth the same everywhere, and inks are not.
-// Null for most devices.
+// Newsprint is dark early, and of some inkjets half the ink looks nearly like all of it. For these
+// there are curves from even tones to inks: between the points of a grid tones are worth the same
+// everywhere, and inks are not. Null for most devices.
 BVPtr<BVColorLinearization> FindToneCurves(BVTrafo& model);
 
 // A grid over the inks as they will be used, with about so many steps for each of three.
