@@ -1683,6 +1683,39 @@ TEST_F(Pages, MayCallInksOfCMYKByTheirNames) {
   ExpectSame(Separate("out.pdf", 1), Separate("in.pdf", 1), 1);
 }
 
+// PowerPoint writes gradients that fade so. Ghostscript mixes them by the order of operators.
+TEST_F(Pages, ShowPatternsBelowSoftMasks) {
+  const auto makePattern = [](const std::string& color) {
+    return "<</PatternType 2/Shading<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 120 "
+           "0]/Function"
+           "<</FunctionType 2/N 1/Domain[0 1]/C0[" +
+           color + "]/C1[" + color + "]>>>>>>";
+  };
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Group<</S/Transparency/CS/DeviceRGB>>"
+               "/Resources<</Pattern<</Dark " +
+                   makePattern(".1 .1 .4") +
+                   ">>/ExtGState<</Soft<</SMask<</S/Luminosity/G 5 0 R"
+                   ">>>>>>>>>>",
+               MakeStreamObject("",
+                                "0.9 0.8 0.6 rg 0 0 60 60 re f .34 .31 .46 rg 60 0 60 60 re f "
+                                "/Pattern cs /Dark scn /Soft gs 0 0 60 60 re f"),
+               MakeStreamObject("/Subtype/Form/BBox[0 0 120 60]/Group<</S/Transparency/CS/DeviceRGB"
+                                ">>/Resources<</Pattern<</Light " +
+                                    makePattern(".7 .7 .7") + ">>>>",
+                                "/Pattern cs /Light scn 0 0 120 60 re f")}));
+  ChooseDevices("2", "default_cmyk.icc", "srgb.icc");
+  for (const char* reduces : {"0", "1"}) {
+    Set("TR_Reduce", reduces);
+    ASSERT_EQ(Convert("out.pdf"), "");
+    for (const auto& [ink, plate] : Separate("out.pdf", 1)) {
+      EXPECT_NEAR(plate->GetRow(30)[30], plate->GetRow(30)[90], 4) << reduces << ink;
+    }
+  }
+}
+
 // Papers are written in plain black, and stamped in red.
 TEST_F(Pages, OfGrayAloneKeepTheColorsOfStamps) {
   Put("in.pdf",

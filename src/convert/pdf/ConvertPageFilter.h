@@ -128,6 +128,7 @@ class PDFConvertPageFilter : public PDFPageFilter {
   void WriteObject(PDFElement& element);
   PDFObj ConvertObject(const PDFPaintElement& element);
   void SelectExtGState(const PDFElement& element);
+  void LeaveRGB();
 
   // Resources of the written content.
   PDFAtom UseResource(PDFAtom category, PDFAtom name, const PDFObj& object, const char* prefix);

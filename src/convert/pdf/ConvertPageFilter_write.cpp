@@ -7,9 +7,11 @@
 #include <initializer_list>
 #include <utility>
 
+#include "color/space/ColorTypes.h"
 #include "convert/pdf/ConvertPageFilter.h"
 #include "convert/pdf/Elements.h"
 #include "convert/pdf/SpotColors.h"
+#include "pdf/document/ColorSpace.h"
 #include "pdf/document/Resources.h"
 
 namespace {
@@ -233,8 +235,20 @@ void PDFConvertPageFilter::SelectExtGState(const PDFElement& element) {
   if (dictionary.DictHas("OP"_pdf) || dictionary.DictHas("op"_pdf)) {
     written_.overprint[kFill] = state_.GetOverprint(kFill);
   }
+  if (dictionary.DictGet("SMask"_pdf).GetType() == PDFObj::kDict) LeaveRGB();
   WriteOperands({PDFObj(UseResource("ExtGState"_pdf, name, dictionary, "gs"))});
   WriteOperator("gs"_pdf);
+}
+
+// Ghostscript 10 lets too much shine through patterns below a soft mask in RGB, if the colour was
+// RGB when the mask was set. Whatever is painted next gets its own colour then.
+void PDFConvertPageFilter::LeaveRGB() {
+  const BVPtr<SideColor>& written = written_.colors[kFill];
+  if (written_.inherits[kFill]) return;  // nobody could tell it any more
+  if (written && GetPDFColorSpaceType(written->result.space) != kColorRGB) return;
+  WriteOperands({PDFObj("Pattern"_pdf)});
+  WriteOperator("cs"_pdf);
+  written_.colors[kFill] = nullptr;
 }
 
 void PDFConvertPageFilter::EmitTextColors(const PDFPaintElement& element) {

@@ -1,6 +1,7 @@
 #include "pdf/content/SparseContent.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 namespace {
@@ -110,7 +111,11 @@ bool PDFSparseContent::MoveText(PDFAtom op, const BVArray<PDFObj>& operands,
 void PDFSparseContent::Keep(PDFAtom op, const BVArray<PDFObj>& operands) {
   constexpr size_t kFew = 40;  // among which the last one of its kind is looked for
   std::vector<PDFOperation>& pending = levels_.back().pending;
-  const auto first = pending.end() - static_cast<i64>(std::min(pending.size(), kFew));
+  const auto window = pending.end() - static_cast<i64>(std::min(pending.size(), kFew));
+  // Colours stay in front of soft masks: how Ghostscript mixes these depends on them.
+  const auto isState = [](const PDFOperation& old) { return old.op == "gs"_pdf; };
+  const auto first =
+      std::find_if(pending.rbegin(), std::make_reverse_iterator(window), isState).base();
   pending.erase(std::remove_if(first, pending.end(),
                                [op](const PDFOperation& old) { return Replaces(op, old.op); }),
                 pending.end());
