@@ -1293,6 +1293,19 @@ sleep 60
   EXPECT_TRUE(std::filesystem::is_empty(platform::GetPrivateTempFolder()));
 }
 
+// As systems do that run out of memory.
+TEST_F(Jobs, ProgramsThatAreKilledAreNamed) {
+  const std::string program = Put("qrun", "#!/bin/sh\nkill -9 $$\n");
+  std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+  std::string text;
+  try {
+    RunQRun({}, 60, nullptr, nullptr, program.c_str());
+  } catch (const BVError& error) {
+    text = error.GetText();
+  }
+  EXPECT_NE(text.find("The program that draws pages was ended (137)"), std::string::npos) << text;
+}
+
 // It would do so until the stack ends.
 TEST_F(Jobs, NoConfigurationRunsItself) {
   Put("in.pdf", "%PDF");

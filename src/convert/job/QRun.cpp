@@ -46,5 +46,9 @@ void RunQRun(const BVArray<BVString>& arguments, i32 timeout, BVProgress* progre
   if (output && BVSystem::FileExists(redirected)) {
     text = *output = BVFile(redirected, BVFile::kRead).ReadString();
   }
-  if (code) BVRaise(BVError::UnexpectedErr, "QRun", __LINE__, text.TrimChars().CStr());
+  if (!code) return;
+  text = text.TrimChars();
+  // A system that runs out of memory ends programs without a word.
+  if (text.IsEmpty()) text = BVString::Format("The program that draws pages was ended (%u)", code);
+  BVRaise(BVError::UnexpectedErr, "QRun", __LINE__, text.CStr());
 }
