@@ -100,17 +100,19 @@ PDFRect PDFTextWidths::FindBox(const PDFPaintElement& text, double& behind) {
   const Font& font = GetFont(state.GetFontObject());
   if (font.isVertical || text.GetOperands().IsEmpty()) return PDFRect();
   const double size = state.GetFontSize();
-  double length = 0;
+  double length = 0, least = 0, most = 0;  // it may go back and forth
   const auto add = [&](const PDFObj& part) {
     if (part.IsNumber()) length -= part.GetReal() * kThousandth * size;
     if (part.GetType() != PDFObj::kString) return;
     const BVArray<u8>& bytes = part.GetStringBytes();
     for (i32 i = 0; i + font.bytesPerGlyph <= bytes.GetCount(); i += font.bytesPerGlyph) {
+      least = std::min(least, length);
       const i32 code = font.bytesPerGlyph == 2 ? bytes[i] << 8 | bytes[i + 1] : bytes[i];
       const double width =
           font.widths ? font.widths->Find(code, font.unit, font.usual) : font.usual;
       length += width * size + state.GetCharSpacing();
       if (code == ' ' && font.bytesPerGlyph == 1) length += state.GetWordSpacing();
+      most = std::max(most, length);
     }
   };
   const PDFObj& shown = text.GetOperands().Last();
@@ -119,9 +121,10 @@ PDFRect PDFTextWidths::FindBox(const PDFPaintElement& text, double& behind) {
   } else {
     add(shown);
   }
-  length *= state.GetHorizontalScaling() / 100;
-  const double begin = behind, bottom = state.GetTextRise() - kDescent * size;
-  behind += length;
-  const PDFRect box(begin - .2 * size, bottom, length + .4 * size, (kAscent + kDescent) * size);
+  const double scale = state.GetHorizontalScaling() / 100;
+  const auto [left, right] = std::minmax({scale * least, scale * most});
+  const PDFRect box(behind + left - .2 * size, state.GetTextRise() - kDescent * size,
+                    right - left + .4 * size, (kAscent + kDescent) * size);
+  behind += scale * length;
   return PDFPath(box).GetBBox(text.GetTextPosition().GetMatrix() * state.GetCTM());
 }
