@@ -225,8 +225,11 @@ void PDFColorProcessor::OnRepeatedPage(i32 model, i32 page) {
 
 // For the paper below the page, and for the part of it that is converted.
 bool PDFColorProcessor::DependsOnPageBoxes() {
-  return !settings.ConvertBox.IsEmpty() || settings.AddDeviceBackground ||
-         !colorSpaces_->GetPaperSpace().IsNull();
+  return !settings.ConvertBox.IsEmpty() || MovesPageTags();
+}
+
+bool PDFColorProcessor::MovesPageTags() {
+  return settings.AddDeviceBackground || !colorSpaces_->GetPaperSpace().IsNull();
 }
 
 void PDFColorProcessor::PlaceMediaWedges() {

@@ -135,6 +135,7 @@ class PDFColorProcessor : public PDFBasicProcessor {
   void ProcessPages() override;
   void OnRepeatedPage(i32 model, i32 page) override;
   bool DependsOnPageBoxes() override;
+  bool MovesPageTags() override;
   void FinishDocument() override;
   void ProcessPageContent(const PDFObj& page, const PDFObj& contents, BVStream* input) override;
   void ProcessSoftMasks(const PDFObj& holder) override;

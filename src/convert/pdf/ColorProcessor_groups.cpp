@@ -8,6 +8,7 @@
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/document/PageForms.h"
+#include "pdf/document/Structure.h"
 
 namespace {
 
@@ -50,6 +51,9 @@ bool PutPageInGroup(PDFColorProcessor& processor, const PDFObj& page, bool isOnW
                                           processor.ReportDamage(what, object);
                                         });
   if (form.IsNull()) return false;
+  PDFTornTags tags(page);
+  tags.MoveInto(form);
+  tags.Finish();
   PDFObj group = GetGroup(page);
   if (group.IsNull()) {
     group = processor.GetDoc()->NewDict(false);

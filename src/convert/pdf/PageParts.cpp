@@ -101,8 +101,7 @@ class PDFMixedObjects {
   PDFOpaqueImages opaqueImages;
   // By what they were, and what they paint.
   using Forms = std::map<std::pair<u64, std::string>, PDFObj>;
-  Forms forms, lowerForms;            // the latter belong to the copy of the document
-  std::map<u64, PDFObj> taggedForms;  // the first one that took the place of each form
+  Forms forms, lowerForms;  // the latter belong to the copy of the document
   PDFTextWidths widths;
 
   // Objects without a number are known by their places in memory, which nothing else may take.
@@ -521,12 +520,9 @@ bool Parting::WriteForm(const PDFObj& form, Mixing mixing) {
     copy = doc_->Duplicate(form);
     copy.SetStreamData(content, false);
     copy.DictSet("Resources"_pdf, MakeResources(*doc_, used));
-    if (IsPlain()) {
-      copy.DictRemove("Group"_pdf);
-      const auto [first, isNew] = known_.taggedForms.try_emplace(form.GetSameHash(), copy);
-      tags_.AddForm(isNew ? form : first->second, copy, isNew);
-    }
+    if (IsPlain()) copy.DictRemove("Group"_pdf);
   }
+  if (IsPlain()) tags_.AddCopy(form, copy);
   Draw(copy);
   return true;
 }

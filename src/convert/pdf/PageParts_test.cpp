@@ -145,34 +145,39 @@ TEST(PDFPageParts, TagBothPartsOfWhatTheyTearApart) {
   EXPECT_EQ(tree.DictGet(document->InternName("Nums")).ArrayAt(1).ArraySize(), 2);
 }
 
+// The third page paints the form as it was.
 TEST(PDFPageParts, KeepTheTagsOfForms) {
   const std::string form =
       "/Subtype/Form/BBox[0 0 100 100]/StructParents 7/Resources<</ExtGState<<"
       "/Half<</ca .5>>>>>>";
+  const std::string page =
+      "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</Form 7 0 R>>>>>>";
   const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
-  document->Open(MakeInput(MakePDF(
-      {"<</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
-       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents 4 0 R/Resources<</XObject<<"
-       "/Form 7 0 R>>>>>>",
-       MakeStreamObject("", "/Form Do"),
-       "<</Type/StructTreeRoot/K 6 0 R/ParentTree<</Nums[7[6 0 R]]>>>>",
-       "<</S/P/P 5 0 R/Pg 3 0 R/K<</Type/MCR/Stm 7 0 R/MCID 0>>>>",
-       MakeStreamObject(form,
-                        "/P<</MCID 0>>BDC 45 45 9 9 re f 0 0 9 9 re f EMC "
-                        "/Half gs 40 40 20 20 re f")})));
-  const PDFObj page = GetPDFPages(document.Get())[0];
-  PDFPageParts(page, false, {}, NewPDFMixedObjects()).LeaveOpaque(page);
-  const PDFObj forms = page.DictGet("Resources"_pdf).DictGet("XObject"_pdf);
+  document->Open(MakeInput(
+      MakePDF({"<</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R>>",
+               "<</Type/Pages/Kids[3 0 R 8 0 R 9 0 R]/Count 3/MediaBox[0 0 100 100]>>", page,
+               MakeStreamObject("", "/Form Do"),
+               "<</Type/StructTreeRoot/K 6 0 R/ParentTree<</Nums[7[6 0 R]]>>>>",
+               "<</S/P/P 5 0 R/Pg 3 0 R/K[<</Type/MCR/Stm 7 0 R/MCID 0>>"
+               "<</Type/MCR/Pg 8 0 R/Stm 7 0 R/MCID 0>><</Type/MCR/Pg 9 0 R/Stm 7 0 R/MCID 0>>]>>",
+               MakeStreamObject(form,
+                                "/P<</MCID 0>>BDC 45 45 9 9 re f 0 0 9 9 re f EMC "
+                                "/Half gs 40 40 20 20 re f"),
+               page, page})));
+  const BVArray<PDFObj> pages = GetPDFPages(document.Get());
+  const auto known = NewPDFMixedObjects();
+  for (const i32 i : {0, 1}) PDFPageParts(pages[i], false, {}, known).LeaveOpaque(pages[i]);
   const PDFObj kids = document->GetRoot()
                           .DictGet(document->InternName("StructTreeRoot"))
                           .DictGet("K"_pdf)
                           .DictGet("K"_pdf);
-  ASSERT_EQ(forms.DictSize(), 2);
-  ASSERT_EQ(kids.ArraySize(), 2);
-  for (i32 i = 0; i < 2; ++i) {
-    const PDFObj stream = kids.ArrayAt(i).DictGet(document->InternName("Stm"));
-    EXPECT_TRUE(PDFObj::IsSame(stream, forms.DictValueAt(0)) ||
-                PDFObj::IsSame(stream, forms.DictValueAt(1)));
+  ASSERT_EQ(kids.ArraySize(), 5);
+  for (i32 i = 0; i < 5; ++i) {  // two for each of the pages that were parted
+    const PDFObj forms = pages[i / 2].DictGet("Resources"_pdf).DictGet("XObject"_pdf);
+    ASSERT_EQ(forms.DictSize(), i < 4 ? 2 : 1);
+    EXPECT_TRUE(PDFObj::IsSame(kids.ArrayAt(i).DictGet(document->InternName("Stm")),
+                               forms.DictValueAt(i < 4 ? i % 2 : 0)))
+        << i;
   }
 }
 

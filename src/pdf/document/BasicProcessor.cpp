@@ -11,6 +11,7 @@
 #include "pdf/document/PageContents.h"
 #include "pdf/document/PageTree.h"
 #include "pdf/document/Resources.h"
+#include "pdf/document/Structure.h"
 #include "pdf/object/PDFError.h"
 
 namespace {
@@ -31,6 +32,7 @@ void PDFBasicProcessor::BeginDocument() {
 void PDFBasicProcessor::EndDocument() {
   currentPage_ = -1;
   results_ = PDFObjectResults();
+  taggedResults_.RemoveAll();
   packer_.emplace();
   pages_.RemoveAll();
   originals_.clear();
@@ -224,7 +226,7 @@ PDFObj PDFBasicProcessor::ProcessForm(const PDFObj& original, const PDFGraphicSt
   }
   const PDFObj result =
       ConvertOrKeep(original, [&] { return RewriteForm(original, state, filter); });
-  results_.Set(original, ask(result), result);
+  Keep(original, ask(result), result);
   return result;
 }
 
@@ -233,8 +235,16 @@ PDFObj PDFBasicProcessor::ConvertOnce(const PDFObj& original, const BVString& me
   const PDFObj known = results_.Find(original, meaning);
   if (!known.IsNull()) return known;
   const PDFObj result = ConvertOrKeep(original, convert);
-  results_.Set(original, meaning, result);
+  Keep(original, meaning, result);
   return result;
+}
+
+void PDFBasicProcessor::Keep(const PDFObj& original, const BVString& meaning,
+                             const PDFObj& result) {
+  results_.Set(original, meaning, result);
+  if (IsPDFTagged(original) && !PDFObj::IsSame(original, result)) {
+    taggedResults_.Add({original, result});
+  }
 }
 
 PDFObj PDFBasicProcessor::ConvertOrKeep(const PDFObj& original,
@@ -280,7 +290,9 @@ void PDFBasicProcessor::ResolveDuplicatePageStreams(bool repeats) {
   for (i32 i = 0; i < selected.GetCount(); ++i) {
     if (!range.Contains(i + 1, selected.GetCount())) selected[i] = PDFObj();
   }
-  repeatedPages_ = repeats ? PDFRepeatedPages(selected, [this] { return DependsOnPageBoxes(); })
+  repeatedPages_ = repeats ? PDFRepeatedPages(
+                                 selected, [this] { return DependsOnPageBoxes(); },
+                                 [this] { return MovesPageTags(); })
                            : PDFRepeatedPages();
   for (i32 i = 0; i < pages_.GetCount(); ++i) {
     if (repeatedPages_.FindModel(i) < 0) own.Add(pages_.GetAt(i));

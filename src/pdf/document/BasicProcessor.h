@@ -78,6 +78,7 @@ class PDFBasicProcessor : public PDFProcessor {
   virtual void ProcessPageContent(const PDFObj& page, const PDFObj& contents, BVStream* input) {}
   virtual void OnRepeatedPage(i32 model, i32 page) {}  // both count from 0
   virtual bool DependsOnPageBoxes() { return true; }   // what becomes of pages
+  virtual bool MovesPageTags() { return false; }       // into a form with all that a page drew
   virtual void ProcessSoftMasks(const PDFObj& holder) {}
   virtual void ProcessPatterns(const PDFObj& holder, PDFAtom intent, PDFAtom blackPoint) {}
 
@@ -94,12 +95,14 @@ class PDFBasicProcessor : public PDFProcessor {
 
  private:
   PDFObj ConvertOrKeep(const PDFObj& original, const std::function<PDFObj()>& convert) const;
+  void Keep(const PDFObj& original, const BVString& meaning, const PDFObj& result);
   PDFObj RewriteForm(const PDFObj& original, const PDFGraphicState& state, PDFPageFilter* filter);
   void Rewrite(const PDFObj& stream, BVStream* input, PDFPageFilter* filter);
   void Touch(const PDFObj& holder);
   void ProcessModel(const PDFObj& page, PDFContentsAhead& ahead);
   void RepeatPage(const PDFObj& page, i32 model);
   void SetReportValue(const char* key, const BVString& value);
+  void FinishTags();
   void RemoveTreeResources();
   void UpdateModificationDate();
   void RemoveSignatures();
@@ -109,6 +112,7 @@ class PDFBasicProcessor : public PDFProcessor {
   void EmbedSettings();
 
   PDFObjectResults results_;
+  BVArray<std::pair<PDFObj, PDFObj>> taggedResults_;       // with the objects that they were
   std::optional<PDFContentPacker> packer_{std::in_place};  // a new one for each document
   BVArray<std::pair<PDFObj, PDFObj>> openForms_;  // those in progress, and what they become
   std::unordered_map<u32, u32> originals_;        // of copied contents, by the copies' numbers

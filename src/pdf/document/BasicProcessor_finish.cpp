@@ -123,6 +123,7 @@ BVString RemoveFolders(const BVString& value) {
 
 void PDFBasicProcessor::FinishDocument() {
   packer_->Run();
+  FinishTags();
   const PDFPageRange range = GetPageRange();
   if (RemovePDFPages(doc_.Get(), range) > 0) {
     BVArray<i32> left;
@@ -155,6 +156,19 @@ void PDFBasicProcessor::FinishDocument() {
 
 void PDFBasicProcessor::SetReportValue(const char* key, const BVString& value) {
   if (report_) report_->SetValue(key, value);
+}
+
+// The structure of the document names what its contents lie in. On pages that were left out, these
+// are the old objects.
+void PDFBasicProcessor::FinishTags() {
+  if (taggedResults_.IsEmpty()) return;
+  BVArray<PDFObj> pages;
+  for (i32 i = 0; i < pages_.GetCount(); ++i) {
+    if (IsPageSelected(i)) pages.Add(pages_[i]);
+  }
+  PDFTornTags tags(*doc_, pages);
+  for (const auto& [object, result] : taggedResults_) tags.AddCopy(object, result);
+  tags.Finish();
 }
 
 // Resources in the page tree that no page inherits any more would keep all that they name.

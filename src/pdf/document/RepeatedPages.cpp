@@ -34,10 +34,9 @@ bool Borrows(const PDFObj& looks, i32 levels) {
 
 // What each page has for itself: nothing is drawn by it, and nobody changes it.
 bool PDFRepeatedPages::IsOwn(PDFAtom key) const {
-  const bool isBox = std::find(std::begin(kBoxes), std::end(kBoxes), key) != std::end(kBoxes);
-  return isBox ? areBoxesOwn_
-               : key == "Parent"_pdf || key == "Annots"_pdf ||
-                     std::string_view(key.CStr()) == "StructParents";
+  if (std::find(std::begin(kBoxes), std::end(kBoxes), key) != std::end(kBoxes)) return areBoxesOwn_;
+  if (std::string_view(key.CStr()) == "StructParents") return areTagsOwn_;
+  return key == "Parent"_pdf || key == "Annots"_pdf;
 }
 
 // Also where they cannot be read. Many pages may share their list.
@@ -76,7 +75,8 @@ std::string PDFRepeatedPages::Describe(const PDFObj& page) {
 }
 
 PDFRepeatedPages::PDFRepeatedPages(const BVArray<PDFObj>& pages,
-                                   const std::function<bool()>& dependsOnBoxes) {
+                                   const std::function<bool()>& dependsOnBoxes,
+                                   const std::function<bool()>& movesTags) {
   const auto getStreams = [](const PDFObj& page) {
     return page.GetType() == PDFObj::kDict ? GetPDFPageStreams(page.DictGet("Contents"_pdf))
                                            : BVArray<PDFObj>();
@@ -90,6 +90,7 @@ PDFRepeatedPages::PDFRepeatedPages(const BVArray<PDFObj>& pages,
       std::any_of(uses.begin(), uses.end(), [](const auto& use) { return use.second > 2; });
   if (!areShared) return;
   areBoxesOwn_ = !dependsOnBoxes();
+  areTagsOwn_ = !movesTags();
   struct Known {
     i32 count = 0, model = -1;
   };

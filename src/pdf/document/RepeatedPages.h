@@ -14,8 +14,10 @@ class PDFRepeatedPages {
  public:
   PDFRepeatedPages() = default;
   // Null for those that stand alone. Where boxes make no difference to what pages become, they may
-  // have others; nobody is asked about that as long as no pages share a stream.
-  PDFRepeatedPages(const BVArray<PDFObj>& pages, const std::function<bool()>& dependsOnBoxes);
+  // have others, and so they may have other tags, unless these move into what the pages draw.
+  // Nobody is asked about that as long as no pages share a stream.
+  PDFRepeatedPages(const BVArray<PDFObj>& pages, const std::function<bool()>& dependsOnBoxes,
+                   const std::function<bool()>& movesTags);
 
   // The earlier page that this one repeats, or -1. Both count from 0.
   i32 FindModel(i32 page) const;
@@ -29,7 +31,7 @@ class PDFRepeatedPages {
   std::string Describe(const PDFObj& page);
   bool HasBorrowingNotes(const PDFObj& page);
 
-  bool areBoxesOwn_ = false;
+  bool areBoxesOwn_ = false, areTagsOwn_ = false;
   std::unordered_map<i32, i32> models_;              // of the pages that repeat them
   std::unordered_set<i32> repeated_;                 // the models
   std::unordered_map<const PDFArray*, bool> notes_;  // whether any of a list borrows
