@@ -23,6 +23,7 @@
 #include "pdf/document/Info.h"
 #include "pdf/document/Marks.h"
 #include "pdf/document/PageTree.h"
+#include "pdf/document/Values.h"
 #include "pdf/object/Doc_test.h"
 #include "TintoraProfiler.h"
 
@@ -1523,7 +1524,7 @@ TEST_F(Pages, ThatAreNotChosenKeepTheirNotes) {
   Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
                          "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 120 60]>>", page,
                          page, MakeStreamObject("", ".6 0 0 0 k 0 0 120 60 re f"),
-                         "<</Subtype/Highlight/F 4/Rect[10 10 50 50]/AP<</N 7 0 R>>>>",
+                         "<</Subtype/Stamp/F 4/Rect[10 10 50 50]/AP<</N 7 0 R>>>>",
                          MakeStreamObject("/Subtype/Form/BBox[0 0 40 40]/Resources<</ExtGState"
                                           "<</Marker<</BM/Multiply>>>>>>",
                                           "/Marker gs 0 0 1 0 k 0 0 40 40 re f")}));
@@ -1541,6 +1542,51 @@ TEST_F(Pages, ThatAreNotChosenKeepTheirNotes) {
     EXPECT_TRUE(pages[0].DictHas("Group"_pdf)) << rasterizes;
     EXPECT_EQ(pages[1].DictGet("Annots"_pdf).ArraySize(), 0) << rasterizes;
   }
+}
+
+// They are for whoever opens the document, also where their looks are printed and transparent.
+TEST_F(Pages, KeepTheCommentsOfReviewers) {
+  const auto put = [this](const char* name, const char* notes) {
+    const std::string left = "/F 4/Rect[10 10 50 50]/AP<</N 8 0 R>>/Contents(Too dark)>>";
+    Put(name,
+        MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                 "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                 std::string("<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[") + notes +
+                     "]/Resources<<>>>>",
+                 MakeStreamObject("", ".3 0 0 0 k 0 0 120 60 re f"),
+                 "<</Subtype/Highlight/QuadPoints[10 50 50 50 10 10 50 10]" + left,
+                 "<</Subtype/Ink/InkList[[10 10 50 50]]/Popup<<>>" + left,
+                 "<</Subtype/Stamp/Popup<<>>/F 4/Rect[70 10 110 50]/AP<</N 8 0 R>>>>",
+                 MakeStreamObject("/Subtype/Form/BBox[0 0 40 40]/Resources<</ExtGState<</Marker"
+                                  "<</BM/Multiply>>>>>>",
+                                  "/Marker gs 0 0 1 0 k 0 0 40 40 re f")}));
+  };
+  put("all.pdf", "5 0 R 6 0 R 7 0 R");
+  put("comment.pdf", "5 0 R");
+  Set("TR_Reduce", "1");
+  Set("TR_RasterResolution", "72");
+  for (const char* rasterizes : {"0", "1"}) {
+    Set("TR_Rasterize", rasterizes);
+    ASSERT_EQ(Convert("out.pdf", "all.pdf"), "");
+    PDFDoc document;
+    document.Open(BVNew<BVFile>(BVFileSpec((folder + "out.pdf").c_str()), BVFile::kRead));
+    const BVArray<PDFObj> notes = GetPDFAnnotations(GetPDFPages(&document)[0]);
+    ASSERT_EQ(notes.GetCount(), 2) << rasterizes;
+    for (const PDFObj& note : notes) {
+      EXPECT_EQ(GetPDFText(note.DictGet("Contents"_pdf)), BVString("Too dark"));
+    }
+    const std::string draw = "pdftoppm -r 72 -singlefile -hide-annotations out.pdf page";
+    ASSERT_EQ(std::system(("cd '" + folder + "' && " + draw).c_str()), 0);
+    const std::string page = Text("page.ppm");
+    ASSERT_GT(page.size(), 120u * 60 * 3);
+    const char* const row = page.data() + page.size() - 120 * 30 * 3;
+    EXPECT_GT(static_cast<u8>(row[30 * 3 + 2]), 200) << rasterizes;  // no yellow
+    EXPECT_LT(static_cast<u8>(row[90 * 3 + 2]), 100) << rasterizes;
+  }
+  // A file of images has no other place for them.
+  Set("TR_RasterFormat", "1");
+  ASSERT_EQ(Convert("out.tif", "comment.pdf"), "");
+  EXPECT_GT(Split(folder + "out.tif").at("Yellow")->GetRow(30)[30], 200);
 }
 
 // Ghostscript does not decrypt functions that are not packed.
@@ -1645,7 +1691,7 @@ TEST_F(Pages, LoseTheTransparencyOfNotes) {
                "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
                "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<>>/Annots[5 0 R]>>",
                MakeStreamObject("", ".6 0 0 0 k 0 0 120 60 re f"),
-               "<</Subtype/Highlight/F 4/Rect[10 10 50 50]/AP<</N 6 0 R>>>>",
+               "<</Subtype/Stamp/F 4/Rect[10 10 50 50]/AP<</N 6 0 R>>>>",
                MakeStreamObject("/Subtype/Form/BBox[0 0 40 40]/Resources<</ExtGState<</Marker"
                                 "<</BM/Multiply>>>>>>",
                                 "/Marker gs 0 0 1 0 k 0 0 40 40 re f")}));

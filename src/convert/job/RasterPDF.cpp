@@ -118,11 +118,23 @@ BVString PaintImage(const char* name, const PDFRect& place) {
                           place.GetHeight(), place.GetLeft(), place.GetBottom(), name);
 }
 
+// What reviewers wrote, or attached, for whoever opens the document. Stamps tell it to all who see
+// the page, though a window may belong to them as well.
+bool IsComment(PDFDoc* document, const PDFObj& annotation) {
+  constexpr const char* kComments[] = {"Text",     "Highlight", "Underline",     "StrikeOut",
+                                       "Squiggly", "Caret",     "FileAttachment"};
+  const PDFObj& type = annotation.DictGet("Subtype"_pdf);
+  const auto isType = [&](const char* name) { return type.IsName(document->InternName(name)); };
+  return std::any_of(std::begin(kComments), std::end(kComments), isType) ||
+         (!annotation.DictGet("Popup"_pdf).IsNull() && !isType("Stamp") && !isType("Watermark"));
+}
+
 // With the page, and not by viewers.
-bool IsDrawn(PDFDoc* document, const PDFObj& annotation) {
+bool IsDrawn(PDFDoc* document, const PDFObj& annotation, bool withComments = false) {
   const i32 flags = GetPDFAnnotationFlags(annotation);
   return (flags & (kPDFHidden | kPDFPrinted)) == kPDFPrinted &&
          !annotation.DictGet("AP"_pdf).IsNull() &&
+         (withComments || !IsComment(document, annotation)) &&
          IsPDFOptionalContentOn(document, annotation.DictGet("OC"_pdf));
 }
 
@@ -140,10 +152,12 @@ bool RemovePDFAnnotations(PDFDoc* document, const PDFObj& page, bool isShown) {
   return true;
 }
 
-bool IsMixedPDFAnnotation(const BVPtr<PDFDoc>& document, const PDFObj& annotation) {
+bool IsMixedPDFAnnotation(const BVPtr<PDFDoc>& document, const PDFObj& annotation,
+                          bool withComments) {
   bool isMixed = false;
   TryPDFEntry([&] {
-    if (annotation.GetType() != PDFObj::kDict || !IsDrawn(document.Get(), annotation)) return;
+    if (annotation.GetType() != PDFObj::kDict || !IsDrawn(document.Get(), annotation, withComments))
+      return;
     const BVArray<PDFObj> looks = GetPDFAppearances(annotation);
     isMixed = std::any_of(looks.begin(), looks.end(), [&document](const PDFObj& look) {
       PDFInfo info;

@@ -12,12 +12,14 @@
 #include "pdf/object/Geometry.h"
 
 // An image of a page shows the annotations that print and have a look of their own. Takes these
-// out, or all others, which viewers draw by themselves: links, notes without a look, fields to fill
-// in, and what lies on hidden layers. Answers whether there were any.
+// out, or all others, which viewers draw by themselves: links, comments, notes without a look,
+// fields to fill in, and what lies on hidden layers. Answers whether there were any.
 bool RemovePDFAnnotations(PDFDoc* document, const PDFObj& page, bool isShown);
 
-// Whether an image of the page shows it and cannot do so without mixing it with the page.
-bool IsMixedPDFAnnotation(const BVPtr<PDFDoc>& document, const PDFObj& annotation);
+// Whether an image of the page shows it and cannot do so without mixing it with the page. Comments
+// are shown where the image is a file of its own.
+bool IsMixedPDFAnnotation(const BVPtr<PDFDoc>& document, const PDFObj& annotation,
+                          bool withComments = false);
 
 class RasterPDF {
  public:

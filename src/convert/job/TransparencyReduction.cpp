@@ -52,9 +52,9 @@ void CheckWritten(const BVFileSpec& file) {
 }
 
 // Notes that are printed may be mixed with a page that has nothing else transparent.
-bool HasMixture(const BVPtr<PDFDoc>& document, const PDFInfo& info) {
-  const auto isMixed = [&document](const PDFObj& note) {
-    return IsMixedPDFAnnotation(document, note);
+bool HasMixture(const BVPtr<PDFDoc>& document, const PDFInfo& info, bool withComments = false) {
+  const auto isMixed = [&document, withComments](const PDFObj& note) {
+    return IsMixedPDFAnnotation(document, note, withComments);
   };
   const BVArray<PDFObj>& pages = info.GetPages();
   PDFAnnotationLists lists;
@@ -101,7 +101,7 @@ void TransparencyReduction::AddNote(const BVString& text) const {
 bool TransparencyReduction::IsNeeded() const {
   const PDFInfo& document = info_.GetPDFInfo();
   if (settings_.TR_ReduceAlways) return true;
-  if (HasMixture(BVPtr<PDFDoc>(&info_.GetDocument(), false), document)) return true;
+  if (HasMixture(BVPtr<PDFDoc>(&info_.GetDocument(), false), document, MakesImages())) return true;
   if (!document.HasOverprint()) return false;
   if (rasterizes_ || !settings_.TR_PreserveOverprinting) return true;
   // Whatever the options say: the result would hide what is below.
@@ -170,7 +170,8 @@ bool TransparencyReduction::IsStillNeeded(const BVPtr<PDFDoc>& document, PDFInfo
   BVReport own;
   converted.WriteSummary(&own, settings_.ReportDetails > 0 ? u32{PDFInfo::kWithDetails} : 0);
   job_.report->Merge(&own, "PREPROCESS.NEW.");
-  return settings_.TR_ReduceAlways || converted.HasOverprint() || HasMixture(document, converted);
+  return settings_.TR_ReduceAlways || converted.HasOverprint() ||
+         HasMixture(document, converted, MakesImages());
 }
 
 void TransparencyReduction::Finish() {

@@ -25,6 +25,7 @@ class TransparencyReduction {
   void Finish();
 
  private:
+  bool MakesImages() const { return rasterizes_ && settings_.TR_RasterFormat == kAsImages; }
   bool IsNeeded() const;
   void ExtractLayers();
   struct OwnInkPages {
