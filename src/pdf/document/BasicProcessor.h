@@ -48,8 +48,8 @@ class PDFBasicProcessor : public PDFProcessor {
   PDFObj ConvertOnce(const PDFObj& original, const BVString& meaning,
                      const std::function<PDFObj()>& convert);
 
-  // How a stream is packed again: the name of a filter, or null. Content never looks at what the
-  // filter was.
+  // How a stream is packed again: the name of a filter, a list of two, or null. Content never looks
+  // at what the filter was.
   PDFObj GetCompressionFilter(const PDFObj& oldFilter, bool isContent, const PDFObj& colorSpace,
                               bool forceFlate, i32 bitsPerComponent);
   // Runs the decoded content of a page through a filter, or a new one when that is null, and makes

@@ -519,7 +519,10 @@ TEST(PDFBasicProcessor, HowStreamsArePacked) {
       {"Auto", "/DCTDecode", "[/ICCBased null]", false, 8, "DCTDecode"},
       {"Auto", "null", "/DeviceCMYK", false, 8, ""},
       {"Auto", "null", "/DeviceCMYK", true, 8, "FlateDecode"},
-      {"Auto", "[/FlateDecode/DCTDecode]", "/DeviceGray", false, 8, "FlateDecode"},
+      {"Auto", "[/FlateDecode/DCTDecode]", "/DeviceGray", false, 8, "FlateDecode DCTDecode"},
+      {"Auto", "[/LZWDecode/JPXDecode]", "/DeviceGray", false, 8, "FlateDecode JPXDecode"},
+      {"Auto", "[/FlateDecode/DCTDecode]", "/DeviceGray", false, 16, "FlateDecode"},
+      {"Auto", "[/ASCII85Decode/DCTDecode]", "/DeviceGray", false, 8, "DCTDecode"},
       {"zip", "/JPXDecode", "/DeviceGray", false, 8, "JPXDecode"},
       {"ZIP", "/JPXDecode", "/DeviceGray", false, 8, "FlateDecode"},
       {"None", "/LZW", "/DeviceGray", true, 8, ""},
@@ -530,7 +533,11 @@ TEST(PDFBasicProcessor, HowStreamsArePacked) {
     walker.GetOptions().SetString("ImageCompressionMethod", method);
     const PDFObj result = walker.GetCompressionFilter(doc.ParseString(old), false,
                                                       doc.ParseString(space), forceFlate, bits);
-    EXPECT_STREQ(result.IsNull() ? "" : result.GetName().CStr(), filter) << method << old << space;
+    std::string names = result.GetType() == PDFObj::kName ? result.GetName().CStr() : "";
+    for (i32 i = 0; result.GetType() == PDFObj::kArray && i < result.ArraySize(); ++i) {
+      names += (i ? " " : "") + std::string(result.ArrayAt(i).GetName().CStr());
+    }
+    EXPECT_EQ(names, filter) << method << old << space;
   }
 }
 
