@@ -5,6 +5,7 @@
 
 #include "convert/pdf/ColorSpaces.h"
 #include "convert/pdf/SharedFunctions.h"
+#include "pdf/object/Limits.h"
 
 class PDFShadings {
  public:
@@ -23,6 +24,6 @@ class PDFShadings {
                      const PDFConvertedSpace& converted);
 
   PDFColorProcessor& processor_;
-  i64 effort_ = 800000000;  // for gradients with sharp edges; some seconds
+  i64 effort_ = kPDFFreeFineTables;
   PDFSharedFunctions functions_;
 };

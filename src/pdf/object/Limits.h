@@ -46,8 +46,13 @@ inline constexpr PDFLimit kPDFMaxFunctionValues{"PDFMaxFunctionValues", 1 << 25}
 // The text of a calculator function.
 inline constexpr PDFLimit kPDFMaxCalculatorBytes{"PDFMaxCalculatorBytes", 1 << 20};
 // Bytes of calculator functions that a document may read, or as much work for tables and gradients:
-// each colour space takes its functions anew. So many are free, and more for each byte of the file.
-inline constexpr i64 kPDFFreeCalculatorBytes = i64{64} << 20, kPDFMostCalculatorBytes = 20;
+// each colour space takes its functions anew. So many are free, a second of work. Each byte of the
+// file brings more: a gradient with a program of its own pays for its conversion with its bytes,
+// and many that share one do not.
+inline constexpr i64 kPDFFreeCalculatorBytes = i64{64} << 20, kPDFMostCalculatorBytes = 200;
+// Work for tables that are finer than others, since they show the edges of a gradient. Without it
+// these are blurred; no bytes of a program can pay for them. Some seconds, or a few dozen tables.
+inline constexpr i64 kPDFFreeFineTables = 800'000'000;
 // Steps that all long programs of a document may take together.
 inline constexpr i64 kPDFMaxCalculatorSteps = 100'000'000;
 // Bytes of memory that the meshes of a document may take, one after the other: so many are free,

@@ -4,6 +4,7 @@
 #include <functional>
 #include <numeric>
 
+#include "base/core/AskHost.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
 #include "math/linear/Numeric.h"
@@ -14,6 +15,7 @@
 #include "pdf/object/PDFError.h"
 #include "pdf/object/Vectors.h"
 #include "pdf/shading/FunctionTrafo.h"
+#include "pdf/shading/GradientProgram.h"
 #include "pdf/shading/MeshSubdivision.h"
 
 namespace {
@@ -260,21 +262,28 @@ void ConvertPDFFunctionShading(PDFDoc& document, const PDFObj& shading, const PD
   const PDFObj domain =
       hasDomain ? document.CopyObject(old, false) : document.ParseString("[0 1 0 1]");
   const BVVector ends = PDFArrayToVector(domain, 4);
+  const auto takeRuns = [&](i64 runs) {
+    AskHost();
+    TakePrograms(document, function, functions, runs);
+  };
+  const PDFGradientProgram program(functions.GetSingle(), ends, *chain, takeRuns);
   const auto convert = [&](const BVArray<i32>& places, i32 width, i32 height) {
-    BVMatrix colors(components, places.GetCount());
+    if (!program.IsEmpty()) takeRuns(static_cast<i64>(program.GetShare() * places.GetCount()));
+    BVMatrix colors(program.IsEmpty() ? components : chain->GetDstDim(0), places.GetCount());
     for (i32 i = 0; i < places.GetCount(); ++i) {
       const double x = GetPlace(ends[0], ends[1], places[i] % width, width);
       const double y = GetPlace(ends[2], ends[3], places[i] / width, height);
-      colors.SetColumn(i, functions.Apply(BVVector::Of(x, y)));
+      colors.SetColumn(
+          i, program.IsEmpty() ? functions.Apply(BVVector::Of(x, y)) : program.GetColor(x, y));
     }
-    return chain->ApplyMatrix(colors, nullptr);
+    return program.IsEmpty() ? chain->ApplyMatrix(colors, nullptr) : colors;
   };
 
   i32 width = kUsualGrid, height = kUsualGrid;
   const bool isSampled = IsOfType(function, kSampled);
   if (isSampled) ChooseGrid(function, width, height);
   PDFFunctionLimits().TakeValues(i64{width} * height * std::max(components, chain->GetDstDim(0)));
-  TakePrograms(document, function, functions, i64{width} * height);
+  if (program.IsEmpty()) takeRuns(i64{width} * height);
   BVArray<i32> all(width * height);
   std::iota(all.GetBuffer(), all.GetBuffer() + all.GetCount(), 0);
   BVMatrix colors = convert(all, width, height);
@@ -282,10 +291,13 @@ void ConvertPDFFunctionShading(PDFDoc& document, const PDFObj& shading, const PD
   while (!isSampled && width < kFinestGrid) {
     const BVMatrix finer = RefineGrid(colors, width, [&](const BVArray<i32>& places, i32 size) {
       constexpr i64 kPacking = 20;  // beside what the function calculates
-      effort -= functions.GetSize() * places.GetCount() + kPacking * size * size;
-      return effort < 0 ? BVMatrix() : convert(places, size, size);
+      if (program.IsEmpty()) {
+        effort -= functions.GetSize() * places.GetCount() + kPacking * size * size;
+      }
+      return effort < 0 && program.IsEmpty() ? BVMatrix() : convert(places, size, size);
     });
     if (finer.IsEmpty()) break;
+    if (!program.IsEmpty()) return shading.DictSet("Function"_pdf, program.NewFunction(document));
     colors = finer;
     width = height = 2 * width - 1;
   }

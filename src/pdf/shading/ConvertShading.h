@@ -18,8 +18,9 @@ enum PDFResampleFlags : u32 {
 // The function of one input: types 2 and 3, and meshes that have one.
 void ConvertPDFShadingFunction(PDFDoc& document, const PDFObj& shading, const PDFObj& sourceSpace,
                                const PDFObj& destinationSpace, BVTrafo* trafo, u32 flags);
-// Type 1, whose function has two inputs. A program that draws edges gets a finer table, as long as
-// `effort` lasts, from which that is taken.
+// Type 1, whose function has two inputs. A program that draws edges stays a program where its
+// colors follow from one number. Any other gets a finer table, as long as `effort` lasts, from
+// which that is taken.
 void ConvertPDFFunctionShading(PDFDoc& document, const PDFObj& shading, const PDFObj& sourceSpace,
                                const PDFObj& destinationSpace, BVTrafo* trafo, i64& effort);
 // Types 4 and 5 without a function.

@@ -115,7 +115,7 @@ TEST_F(PDFConvertShading, FunctionsOfTwoInputs) {
   const auto makeProgram = [this](const char* program) {
     return MakeStream(doc_, "<</FunctionType 4/Domain[0 2 0 1]/Range[0 1 0 1 0 1]>>", program);
   };
-  const PDFObj edge = makeProgram("{pop 1 gt {1 0 1} {0 1 0} ifelse}");
+  const PDFObj edge = makeProgram("{2 copy lt {pop pop 1 0 1} {pop pop 0 1 0} ifelse}");
   constexpr i64 kMuch = 1 << 30;
   const struct {
     PDFObj function;
@@ -140,6 +140,67 @@ TEST_F(PDFConvertShading, FunctionsOfTwoInputs) {
       for (i32 i = 0; i < 3; ++i) EXPECT_NEAR(old[i] * old[i], now[i], 0.005);
     }
   }
+}
+
+// As browsers write pies, dials and stripes: a number for the place, and colors from that.
+TEST_F(PDFConvertShading, GradientsAlongOneNumberKeepTheirEdges) {
+  const char* const programs[] = {
+      "{exch atan 360 div dup 0 le {pop .6 .5 .7 0} if dup dup 0 gt exch 1 le and {dup .34 le "
+      "{0 sub pop .6 .5 .7}{dup .49000001 le {.34 sub pop .1 .6 .7}{.49000001 sub pop .4 .3 .9} "
+      "ifelse} ifelse 0} if 0 gt {.4 .3 .9} if}",
+      "{dup 0 eq {exch pop 0 le {0.75}{0.25} ifelse}{exch atan 360 div} ifelse dup .5 lt "
+      "{dup 2 mul exch dup .2 mul exch pop .3}{dup .1 sub exch 1 exch sub dup} ifelse}",
+      "{pop 7 div dup truncate sub dup 0 le {1 add} if .3 ge {1 0 0}{0 1 .2} ifelse}",
+      "{dup mul exch dup mul add sqrt 9 div dup 2 mul 1.1 gt {pop 1 1 0}{.5 mul dup dup} ifelse}",
+  };
+  for (const char* const program : programs) {
+    const PDFObj function =
+        MakeStream(doc_, "<</FunctionType 4/Domain[-10 10 -10 10]/Range[0 1 0 1 0 1]>>", program);
+    const PDFObj shading = MakeValue(doc_, "<</ShadingType 1/Domain[-10 10 -10 10]>>");
+    shading.DictSet("Function"_pdf, function);
+    i64 effort = 0;  // no table is needed
+    ConvertPDFFunctionShading(doc_, shading, space_, space_, &trafo_, effort);
+    const PDFObj& result = shading.DictGet("Function"_pdf);
+    ASSERT_EQ(result.DictGetInt("FunctionType"_pdf, 0), 4) << program;
+    const auto before = NewPDFFunctionTrafo(function), after = NewPDFFunctionTrafo(result);
+    for (double x = -10; x <= 10; x += 0.25) {
+      for (double y = -10; y <= 10; y += 0.37) {
+        const BVVector old = before->Apply(BVVector::Of(x, y)),
+                       now = after->Apply(BVVector::Of(x, y));
+        for (i32 i = 0; i < 3; ++i) {
+          ASSERT_NEAR(old[i] * old[i], now[i], 0.006) << program << x << " " << y;
+        }
+      }
+    }
+  }
+}
+
+// Long reports have thousands of dials. Those that share a program bring no bytes for each.
+TEST_F(PDFConvertShading, GradientsPayWithTheBytesOfTheirPrograms) {
+  constexpr i32 kDials = 40;
+  std::vector<std::string> objects = {"<</Type/Catalog>>"};
+  for (i32 i = 0; i < kDials; ++i) {
+    std::string program = "{exch atan 360 div ";
+    for (i32 stop = 1; stop < 8; ++stop) {
+      const std::string end = std::to_string(stop / 8. + i / 999.);
+      program += "dup " + end + " le {" + end + " sub dup .5 mul .5 add exch 2 mul .7 add .3}{";
+    }
+    program += "pop 1 0 0";
+    for (i32 stop = 1; stop < 8; ++stop) program += "} ifelse ";
+    objects.push_back(
+        MakeStreamObject("/FunctionType 4/Domain[-9 9 -9 9]/Range[0 1 0 1 0 1]", program + "}"));
+  }
+  PDFDoc doc;
+  doc.Open(MakeInput(MakePDF(objects)));
+  EXPECT_TRUE(doc.TakeCalculatorBytes(kPDFFreeCalculatorBytes));  // as earlier pages do
+  const auto convert = [&](u32 function) {
+    const PDFObj shading = MakeValue(doc, "<</ShadingType 1/Domain[-9 9 -9 9]>>");
+    shading.DictSet("Function"_pdf, doc.MakeRef(function));
+    i64 effort = 0;
+    ConvertPDFFunctionShading(doc, shading, space_, space_, &trafo_, effort);
+  };
+  for (u32 i = 0; i < kDials; ++i) convert(2 + i);
+  EXPECT_ERROR(BVError::PDFError, for (i32 i = 0; i < 50 * kDials; ++i) convert(2));
 }
 
 // Red and green tell the place, so that each new vertex shows whether its colour is the right one.

@@ -68,6 +68,8 @@ class PDFShadingFunctions {
   BVVector Apply(const BVVector& in) const;
   // About how many numbers they hold, and so how long they take.
   i64 GetSize() const { return size_; }
+  // Lent; null where there are several.
+  PDFFunctionTrafo* GetSingle() const { return components_ == 0 ? functions_[0].Get() : nullptr; }
 
  private:
   void Add(const PDFObj& function);

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <memory>
+#include <string>
 
 #include "math/grid/LutTrafo.h"
 #include "pdf/shading/FunctionTrafo.h"
@@ -82,7 +83,18 @@ class PDFFunctionType4Trafo : public PDFFunctionTrafo {
   BVVector Apply(const BVVector& in) override;
   void ReadFunction(const PDFObj& function, PDFFunctionLimits& limits) override;
 
+  // Many programs calculate one number first, such as an angle, and all results from that alone.
+  // Then this answers a function for either part, else nothing.
+  struct Parts {
+    BVPtr<PDFFunctionType4Trafo> number, results;
+  };
+  Parts Split() const;
+  // Its steps without the outer braces, and the numbers among them that others are compared with.
+  std::string GetText() const;
+  BVArray<double> GetThresholds() const;
+
  private:
+  BVPtr<PDFFunctionType4Trafo> NewPart(i32 first, i32 end) const;
   PDFCalculatorValue Compile(const PDFObj& procedure, i32 depth, PDFFunctionLimits& limits);
 
   BVArray<PDFCalculatorValue> program_;  // the procedures, each in one piece

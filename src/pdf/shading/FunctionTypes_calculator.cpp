@@ -1,7 +1,9 @@
 // Calculator functions: programs are made into one row of values and operators when they are read,
 // and run on a stack of fixed size.
 #include <algorithm>
+#include <charconv>
 #include <cmath>
+#include <limits>
 
 #include "base/core/AskHost.h"
 #include "base/io/Filter.h"
@@ -378,6 +380,8 @@ void Calculator::Copy(i32 count) {
 void Calculator::Roll(i32 count, i32 places) {
   if (count < 1) return;
   Value* const bottom = &Top(count - 1);
+  constexpr i32 kMovedInStep = 16;
+  if ((stepsLeft_ -= count / kMovedInStep) < 0) RaiseCalculator(__LINE__);
   places %= count;
   if (places < 0) places += count;
   std::rotate(bottom, bottom + count - places, bottom + count);
@@ -401,6 +405,112 @@ PDFObj Calculator::ToObject(const Value& value) const {
     result.ArrayAppend(ToObject(program_[i]));
   }
   return result;
+}
+
+bool IsOperator(const Value& step, Operator op) {
+  return step.kind == Value::kOperator && step.integer == op;
+}
+
+bool IsComparison(const Value& step) {
+  constexpr Operator kComparisons[] = {kEq, kGe, kGt, kLe, kLt, kNe};
+  return std::any_of(std::begin(kComparisons), std::end(kComparisons),
+                     [&step](Operator op) { return IsOperator(step, op); });
+}
+
+// How many values more there are on the stack after an operator that takes no procedure. "copy" is
+// told by the number in front of it.
+i32 GetGrowth(Operator op) {
+  switch (op) {
+    case kDup:
+    case kTrue:
+    case kFalse:
+      return 1;
+    case kAbs:
+    case kCeiling:
+    case kCos:
+    case kCvi:
+    case kCvr:
+    case kExch:
+    case kFloor:
+    case kIndex:
+    case kLn:
+    case kLog:
+    case kNeg:
+    case kNot:
+    case kRound:
+    case kSin:
+    case kSqrt:
+    case kTruncate:
+      return 0;
+    case kRoll:
+      return -2;
+    default:
+      return -1;
+  }
+}
+
+// Follows the height of the stack through a part of a program. -1 where that is not the same for
+// all inputs. `singles` gets each place where the stack has one value.
+i32 FollowStack(const BVArray<Value>& program, i32 first, i32 end, i32 height,
+                BVArray<i32>* singles) {
+  for (i32 i = first; i < end && height >= 0; ++i) {
+    const Value& step = program.GetData()[i];
+    if (step.kind == Value::kProcedure) {
+      const bool isPair = i + 1 < end && program.GetData()[i + 1].kind == Value::kProcedure;
+      const i32 last = i + (isPair ? 2 : 1);
+      if (last >= end || !IsOperator(program.GetData()[last], isPair ? kIfelse : kIf)) return -1;
+      --height;  // the truth value
+      const auto follow = [&](const Value& own) {
+        return FollowStack(program, own.procedure.first, own.procedure.end, height, nullptr);
+      };
+      const i32 after = follow(step);
+      if (after != (isPair ? follow(program.GetData()[i + 1]) : height)) return -1;
+      height = after;
+      i = last;
+    } else if (step.kind != Value::kOperator) {
+      ++height;
+    } else if (step.integer == kCopy) {
+      const Value* const count = i > first ? &program.GetData()[i - 1] : nullptr;
+      if (!count || count->kind != Value::kInteger || count->integer < 0) return -1;
+      height += std::min(count->integer, i32{1 << 20}) - 1;
+    } else {
+      height += GetGrowth(static_cast<Operator>(step.integer));
+    }
+    if (height == 1 && singles) singles->Add(i + 1);
+  }
+  return height;
+}
+
+void WriteNumber(std::string& text, double number) {
+  char digits[400];
+  text.append(digits,
+              std::to_chars(digits, std::end(digits), number, std::chars_format::fixed).ptr);
+}
+
+void WriteSteps(std::string& text, const BVArray<Value>& program, i32 first, i32 end) {
+  for (i32 i = first; i < end; ++i) {
+    const Value& step = program.GetData()[i];
+    if (!text.empty() && text.back() != '{') text += ' ';
+    switch (step.kind) {
+      case Value::kInteger:
+        text += std::to_string(step.integer);
+        break;
+      case Value::kReal:
+        WriteNumber(text, step.real);
+        break;
+      case Value::kBoolean:
+        text += step.boolean ? "true" : "false";
+        break;
+      case Value::kOperator:
+        text += kOperatorNames[step.integer].CStr();
+        break;
+      case Value::kProcedure:
+        text += '{';
+        WriteSteps(text, program, step.procedure.first, step.procedure.end);
+        text += '}';
+        break;
+    }
+  }
 }
 
 void Calculator::WriteStack() {
@@ -488,4 +598,52 @@ BVVector PDFFunctionType4Trafo::Apply(const BVVector& in) {
   BVVector result(outputs_);
   for (i32 i = 0; i < outputs_; ++i) result[i] = calculator.GetResult(i);
   return ClipToRange(result);
+}
+
+BVPtr<PDFFunctionType4Trafo> PDFFunctionType4Trafo::NewPart(i32 first, i32 end) const {
+  const BVPtr<PDFFunctionType4Trafo> part = BVNew<PDFFunctionType4Trafo>();
+  part->program_ = program_;
+  part->main_ = main_;
+  part->main_.procedure = {first, end};
+  part->stepsLeft_ = stepsLeft_;
+  return part;
+}
+
+PDFFunctionType4Trafo::Parts PDFFunctionType4Trafo::Split() const {
+  constexpr double kMost = std::numeric_limits<double>::max();
+  const i32 first = main_.procedure.first, end = main_.procedure.end;
+  BVArray<i32> singles;
+  FollowStack(program_, first, end, inputs_, &singles);
+  i32 place = first;
+  for (const i32 next : singles) {
+    const Value& step = program_.GetData()[next - 1];
+    const bool isTruth = IsComparison(step) || IsOperator(step, kTrue) || IsOperator(step, kFalse);
+    if (!isTruth) place = next;
+  }
+  if (place == first) return {};
+  const Parts parts = {NewPart(first, place), NewPart(place, end)};
+  parts.number->inputs_ = inputs_;
+  parts.number->domain_ = domain_;
+  parts.number->outputs_ = 1;
+  parts.results->inputs_ = 1;
+  parts.results->domain_ = BVVector::Of(-kMost, kMost);
+  parts.results->outputs_ = outputs_;
+  parts.results->range_ = range_;
+  return parts;
+}
+
+std::string PDFFunctionType4Trafo::GetText() const {
+  std::string text;
+  WriteSteps(text, program_, main_.procedure.first, main_.procedure.end);
+  return text;
+}
+
+BVArray<double> PDFFunctionType4Trafo::GetThresholds() const {
+  BVArray<double> thresholds;
+  for (i32 i = 1; i < program_.GetCount(); ++i) {
+    const Value& value = program_.GetData()[i - 1];
+    const bool isNumber = value.kind == Value::kInteger || value.kind == Value::kReal;
+    if (isNumber && IsComparison(program_.GetData()[i])) thresholds.Add(ToReal(value));
+  }
+  return thresholds;
 }
