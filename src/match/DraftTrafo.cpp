@@ -1,5 +1,19 @@
 #include "match/DraftTrafo.h"
 
+#include "base/core/AskHost.h"
+#include "base/core/Progress.h"
+
+namespace {
+
+// For pixels that several threads convert, of which none has the job's progress. The one that it
+// was called on asks the host, whether it builds the link or waits for it.
+class HostProgress : public BVProgress {
+ public:
+  void SetProgress(double) override { AskHost(); }
+};
+
+}  // namespace
+
 BVDraftTrafo::BVDraftTrafo(const BVPtr<BVTrafo>& draft, const BVTrafoRequest& request)
     : draft_(draft), request_(request) {
   if (request.chain.options) options_ = *request.chain.options;
@@ -16,7 +30,8 @@ BVTrafo& BVDraftTrafo::ChooseForPixels(i32 count, BVProgress* progress) {
   if ((pixels_ += count) <= kFewPixels) return *draft_;
   // Of several threads one builds it; see there.
   BVTrafoRequest request = request_;
-  request.chain.progress = progress;
+  HostProgress host;
+  request.chain.progress = progress ? progress : &host;
   const BVPtr<BVTrafo> whole = BVICCTrafoMgr::Get()->GetTrafo(request);
   const BVLock lock(mutex_);
   if (!wholeOwner_) {

@@ -3,7 +3,9 @@
 #include <thread>
 #include <vector>
 
+#include "base/core/AskHost.h"
 #include "base/core/Error_test.h"
+#include "base/core/Progress.h"
 #include "base/platform/Platform_test.h"
 #include "chart/model/ColorSet.h"
 #include "color/cie/ICCIntent.h"
@@ -78,6 +80,18 @@ TEST_F(DraftTrafo, ThreadsSeeOneLinkWhateverTheyConvert) {
     EXPECT_EQ(results[i], Convert(*whole, i % 2 ? many : few)) << i;
     EXPECT_EQ(texts[i], text) << i;
   }
+}
+
+// Threads that share pixels have no progress of the job.
+TEST_F(DraftTrafo, HostsMayStopTheLinkOfTheFirstPixels) {
+  if (!HasProfiles()) GTEST_SKIP() << "no profiles here";
+  class StoppingHost : public BVProgress {
+    void SetProgress(double) override { BVRaise(BVError::Cancel, "Test", __LINE__); }
+  };
+  StoppingHost host;
+  const BVPtr<BVTrafo> trafo = BVICCTrafoMgr::Get()->GetTrafo(MakeRequest());
+  const BVHostScope scope(&host);
+  EXPECT_ERROR(BVError::Cancel, Convert(*trafo, std::vector<u8>(60000)));
 }
 
 }  // namespace
