@@ -7,22 +7,19 @@
 
 #include "base/core/Error.h"
 #include "base/io/File.h"
-#include "base/io/ReadAll.h"
 #include "color/space/ColorTypes.h"
 #include "convert/job/RasterPDF.h"
-#include "math/trafo/TrafoList.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/OptionalContent.h"
 #include "pdf/document/OutputIntents.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/document/PageTree.h"
-#include "pdf/object/ComplexObject.h"
 #include "pdf/object/ObjEnum.h"
 #include "pdf/object/Vectors.h"
-#include "pdf/shading/ConvertShading.h"
 #include "qrun/GroupColors.h"
 #include "qrun/LabImages.h"
+#include "qrun/Planes.h"
 #include "qrun/SpaceNames.h"
 
 // What Ghostscript needs help with.
@@ -115,151 +112,6 @@ bool ShowBleed(const PDFObj& page) {
   return true;
 }
 
-// Ghostscript draws none without a matrix, nor where their programs leave more on the stack than
-// they should, as those of browsers do, and it says nothing.
-bool HelpWithPlanes(PDFDoc& document, const BVArray<PDFObj>& planes) {
-  constexpr i32 kProgram = 4;
-  i64 effort = 800000000;  // some seconds
-  const BVPtr<BVTrafoList> sameColors = BVNew<BVTrafoList>();
-  for (const PDFObj& plane : planes) {
-    if (plane.DictGet("Matrix"_pdf).IsNull()) {
-      plane.DictSet("Matrix"_pdf, document.ParseString("[1 0 0 1 0 0]"));
-    }
-    TryPDFEntry([&] {
-      const PDFObj space = plane.DictGet("ColorSpace"_pdf),
-                   function = plane.DictGet("Function"_pdf);
-      if (!function.DictGet("FunctionType"_pdf).IsIntValue(kProgram)) return;
-      ConvertPDFFunctionShading(document, plane, space, space, sameColors.Get(), effort);
-    });
-  }
-  return !planes.IsEmpty();
-}
-
-// Each sample becomes a square of so many, mixed with its neighbours but for edges: beside them
-// the color of what is transparent would show, which is black.
-BVPtr<BVBuffer> EnlargeSamples(const BVBuffer& samples, i32 width, i32 height, i32 channels,
-                               i32 factor) {
-  constexpr i32 kEdge = 32;
-  const BVPtr<BVBuffer> result = BVNew<BVBuffer>();
-  const u64 size = u64{1} * width * height * channels * factor * factor;
-  result->SetCapacity(size);
-  result->SetSize(size);
-  const u8* source = samples.GetData();
-  u8* target = result->GetData();
-  const i32 scale = 2 * factor, area = scale * scale;
-  const auto findPlace = [&](i32 index, i32 count, i32& first, i32& next) {
-    const i32 place = std::clamp(2 * index + 1 - factor, 0, scale * (count - 1));
-    first = place / scale, next = std::min(first + 1, count - 1);
-    return place % scale;
-  };
-  for (i32 y = 0; y < height * factor; ++y) {
-    i32 top = 0, bottom = 0;
-    const i32 down = findPlace(y, height, top, bottom);
-    const u8 *upper = source + i64{top} * width * channels,
-             *lower = source + i64{bottom} * width * channels;
-    for (i32 x = 0; x < width * factor; ++x) {
-      i32 left = 0, right = 0;
-      const i32 across = findPlace(x, width, left, right);
-      left *= channels, right *= channels;
-      bool isEdge = false;
-      for (i32 i = 0; i < channels; ++i) {
-        const auto [least, most] =
-            std::minmax({upper[left + i], upper[right + i], lower[left + i], lower[right + i]});
-        isEdge = isEdge || most - least > kEdge;
-      }
-      if (isEdge) {
-        const u8* nearest =
-            (2 * down < scale ? upper : lower) + (2 * across < scale ? left : right);
-        target = std::copy_n(nearest, channels, target);
-        continue;
-      }
-      for (i32 i = 0; i < channels; ++i) {
-        const i32 above = upper[left + i] * (scale - across) + upper[right + i] * across,
-                  below = lower[left + i] * (scale - across) + lower[right + i] * across;
-        *target++ = static_cast<u8>((above * (scale - down) + below * down + area / 2) / area);
-      }
-    }
-  }
-  return result;
-}
-
-// Ghostscript takes minutes for a gradient with many edges, whose table is fine: as an image it
-// is drawn at once, if it need not interpolate. Null for any other pattern.
-PDFObj MakeImageOfPlane(PDFDoc& document, const PDFObj& pattern) {
-  constexpr i32 kFine = 100, kFactor = 4;
-  constexpr u64 kMostBytes = 4000000;
-  const bool isGradient = pattern.GetType() == PDFObj::kDict;
-  const PDFObj plane = isGradient ? PDFObj(pattern.DictGet("Shading"_pdf)) : PDFObj();
-  if (plane.GetType() != PDFObj::kDict || !plane.DictGet("ShadingType"_pdf).IsIntValue(1)) {
-    return PDFObj();
-  }
-  const PDFObj table = plane.DictGet("Function"_pdf);
-  if (table.GetType() != PDFObj::kStream || !table.DictGet("FunctionType"_pdf).IsIntValue(0)) {
-    return PDFObj();
-  }
-  const BVVector size = PDFArrayToVector(table.DictGet("Size"_pdf), 2),
-                 domain = PDFArrayToVector(plane.DictGet("Domain"_pdf), 4);
-  if (std::min(size[0], size[1]) < kFine) return PDFObj();
-  const PDFObj image = document.Duplicate(table);
-  const i32 columns = static_cast<i32>(size[0]), rows = static_cast<i32>(size[1]),
-            channels = table.DictGet("Range"_pdf).ArraySize() / 2;
-  BVBuffer samples;
-  ReadAll(table.OpenStream(PDFStream::kDecoded).Get(), samples, kMostBytes + 1);
-  const bool isEnlarged = table.DictGet("BitsPerSample"_pdf).IsIntValue(8) &&
-                          samples.GetSize() <= kMostBytes &&
-                          samples.GetSize() == u64{1} * columns * rows * channels;
-  if (isEnlarged) {
-    image.SetStreamData(EnlargeSamples(samples, columns, rows, channels, kFactor), false);
-  }
-  image.DictSet("Subtype"_pdf, "Image"_pdf);
-  image.DictSet("Width"_pdf, isEnlarged ? kFactor * columns : columns);
-  image.DictSet("Height"_pdf, isEnlarged ? kFactor * rows : rows);
-  image.DictSet("BitsPerComponent"_pdf, table.DictGet("BitsPerSample"_pdf));
-  image.DictSet("ColorSpace"_pdf, plane.DictGet("ColorSpace"_pdf));
-  image.DictSet(document.InternName("Interpolate"), !isEnlarged);
-  // Its outer samples stand on the edges.
-  const double width = domain[1] - domain[0], height = domain[3] - domain[2],
-               stepX = width / (size[0] - 1), stepY = height / (size[1] - 1);
-  const PDFObj tile = NewPDFContentStream(
-      &document, BVString::Format("%.8g 0 0 %.8g %.8g %.8g cm /Plane Do", width + stepX,
-                                  -height - stepY, domain[0] - stepX / 2, domain[3] + stepY / 2));
-  const PDFMatrix matrix =
-      ReadPDFMatrix(plane.DictGet("Matrix"_pdf)) * ReadPDFMatrix(pattern.DictGet("Matrix"_pdf));
-  const auto set = [&](const char* key, const BVString& value) {
-    tile.DictSet(document.InternName(key), document.ParseString(value));
-  };
-  set("PatternType", "1");
-  set("PaintType", "1");
-  set("TilingType", "2");
-  set("BBox",
-      BVString::Format("[%.8g %.8g %.8g %.8g]", domain[0], domain[2], domain[1], domain[3]));
-  set("XStep", BVString::Format("%.8g", 2 * width));
-  set("YStep", BVString::Format("%.8g", 2 * height));
-  set("Matrix", BVString::Format("[%.8g %.8g %.8g %.8g %.8g %.8g]", matrix.a, matrix.b, matrix.c,
-                                 matrix.d, matrix.e, matrix.f));
-  set("Resources", "<</XObject<<>>>>");
-  tile.DictGet("Resources"_pdf).DictGet("XObject"_pdf).DictSet(document.InternName("Plane"), image);
-  return tile;
-}
-
-void DrawPlanesAsImages(PDFDoc& document, const BVArray<PDFObj>& lists) {
-  struct Known {
-    PDFObj pattern, image;  // the pattern is held, as another one could get its address
-  };
-  std::map<u64, Known> known;
-  for (const PDFObj& patterns : lists) {
-    for (i32 i = 0; i < patterns.DictSize(); ++i) {
-      const PDFObj pattern = patterns.DictValueAt(i);
-      Known& found = known[pattern.GetSameHash()];
-      if (found.pattern.IsNull()) {
-        found.pattern = pattern;
-        TryPDFEntry([&] { found.image = MakeImageOfPlane(document, pattern); });
-      }
-      if (!found.image.IsNull()) patterns.DictSet(patterns.DictKeyAt(i), found.image);
-    }
-  }
-}
-
 }  // namespace
 
 PDFRect GetSheet(const PDFObj& page) {
@@ -310,8 +162,11 @@ Source::Source(const Request& request, bool keepsAnnotations)
     tile.DictSet(tilingType, kNoDistortion);
     isChanged = true;
   }
-  isChanged |= HelpWithPlanes(*document_, special_->planes);
-  if (!special_->planes.IsEmpty()) DrawPlanesAsImages(*document_, special_->patterns);
+  double area = 0;
+  for (const PDFObj& page : GetPages()) {
+    area += GetSheet(page).GetWidth() * GetSheet(page).GetHeight();
+  }
+  isChanged |= HelpWithPlanes(*document_, special_->planes, special_->patterns, area);
   isChanged |= KeepInheritedColors(special_->GetGroups());
   isChanged |= NameInitialColors(*document_, GetPages());
   isChanged |= WidenLabRange(*document_, special_->images);

@@ -1879,6 +1879,35 @@ TEST_F(TablesOfGradients, LookTheSame) {
   }
 }
 
+// Only some of them become images then.
+TEST_F(TablesOfGradients, MayBeSharedByManyPatterns) {
+  constexpr i32 kPatterns = 9, kFine = 500;
+  std::string samples, patterns, content = "/Pattern cs";
+  for (i32 i = 0; i < kFine * kFine; ++i) samples += static_cast<char>(i % kFine / 2);
+  for (i32 i = 0; i < kPatterns; ++i) {
+    const std::string name = "/P" + std::to_string(i), left = std::to_string(11 * i);
+    patterns +=
+        name + "<</PatternType 2/Matrix[1 0 0 1 0 " + std::to_string(i) + "]/Shading 6 0 R>>";
+    content += name + " scn " + left + " 20 11 60 re f";
+  }
+  Put("shared.pdf",
+      MakePDF(
+          {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+           "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Pattern<<" +
+               patterns + ">>>>>>",
+           MakeStreamObject("", content),
+           MakeStreamObject("/FunctionType 0/Domain[0 99 0 99]/Range[0 1]/Size[500 500]"
+                            "/BitsPerSample 8",
+                            samples),
+           "<</ShadingType 1/ColorSpace/DeviceGray/Domain[0 99 0 99]/Function 5 0 R>>"}));
+  RunQRun({"--RasterResolution=72", "--ColorSpace=GRAY", "--saveasimage",
+           (folder + "shared.pdf").c_str(), (folder + "shared.tif").c_str()},
+          600, nullptr);
+  BVPixMapTiff image;
+  image.Read(BVFileSpec((folder + "shared.tif").c_str()));
+  for (i32 x = 5; x < 99; x += 11) EXPECT_NEAR(image.GetRow(50)[x], 255 - 2.52 * (x + .5), 4) << x;
+}
+
 // What is mixed there may be the black of a transparent place.
 TEST_F(TablesOfGradients, KeepTheirEdges) {
   std::string samples;
