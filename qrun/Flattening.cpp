@@ -42,6 +42,7 @@ struct Mixture {
   // The picture has the colours of the page: RGB, GRAY, or any other for inks.
   u32 colorType = 0;
   bool hasNamedInks = false, hasCMYK = false;
+  bool hasThinFills = true;
   PDFObj rgbSpace;
   BVFileSpec rgbProfile;  // of that space; unnamed for RGB of a device
 };
@@ -67,7 +68,7 @@ class Flattening {
  private:
   void PartPage(i32 index);
   bool MakeParts(i32 index, const std::vector<PDFRect>& notes, const PDFObj& original,
-                 BVString& lower, BVString& upper);
+                 Mixture& mixture, BVString& lower, BVString& upper);
   Mixture DescribePage(const PDFObj& page, const PDFObj& original);
   std::unique_ptr<Source> OpenLower();
   std::unique_ptr<Source> OpenObjects();
@@ -112,7 +113,7 @@ BVString Flattening::Run() {
 
 // False without any mixture, or where it stays.
 bool Flattening::MakeParts(i32 index, const std::vector<PDFRect>& notes, const PDFObj& original,
-                           BVString& lower, BVString& upper) {
+                           Mixture& mixture, BVString& lower, BVString& upper) {
   const PDFObj page = result_.GetPages().GetAt(index);
   try {
     const PDFPageParts parts(page, flattensOverprint_, notes, mixedObjects_);
@@ -123,6 +124,7 @@ bool Flattening::MakeParts(i32 index, const std::vector<PDFRect>& notes, const P
     }
     upper = parts.LeaveOpaque(page);
     if (!parts.HasMixture()) return false;
+    mixture.hasThinFills = parts.HasThinFills();
     lower = parts.LeaveLower(GetPDFPages(lower_.Get()).GetAt(index));
   } catch (const BVError& error) {
     if (!IsPDFDamage(error)) throw;
@@ -145,7 +147,9 @@ void Flattening::PartPage(i32 index) {
   isChanged_ = true;
   Mixture mixture = DescribePage(page, original);
   BVString lower, upper;
-  if (!MakeParts(index, notes, original, lower, upper)) return result_.AddContent(index, upper);
+  if (!MakeParts(index, notes, original, mixture, lower, upper)) {
+    return result_.AddContent(index, upper);
+  }
   for (const double side : {mixture.sheet.GetLeft(), mixture.sheet.GetBottom(),
                             mixture.sheet.GetRight(), mixture.sheet.GetTop(), mixture.unit}) {
     lower += BVString::Format(" %g", side);
@@ -256,6 +260,7 @@ class Drawings {
     own.colorType = mixture.colorType;
     own.hasNamedInks &= mixture.hasNamedInks;
     own.hasCMYK = mixture.hasCMYK;
+    own.hasExactLines &= !mixture.hasThinFills && resolution >= kLeastExact;
     if (mixture.colorType == kColorGray) own.profile = BVFileSpec();
     if (mixture.rgbProfile.HasName()) {
       own.profile = mixture.rgbProfile;
@@ -264,6 +269,7 @@ class Drawings {
     const auto isAlike = [&own](const PageRun& run) {
       return run.drawing.colorType == own.colorType && run.drawing.resolution == own.resolution &&
              run.drawing.hasNamedInks == own.hasNamedInks && run.drawing.hasCMYK == own.hasCMYK &&
+             run.drawing.hasExactLines == own.hasExactLines &&
              run.drawing.profile.GetPath() == own.profile.GetPath();
     };
     const auto alike = std::find_if(runs.begin(), runs.end(), isAlike);
@@ -277,6 +283,8 @@ class Drawings {
   std::vector<PageRun> runs;
 
  private:
+  static constexpr double kLeastExact = 300;  // dpi, see PDFPageParts::HasThinFills
+
   const PageDrawing drawing_;
   BVFileRemover files_;
 };
@@ -402,6 +410,7 @@ void Flattening::AddPictures() {
     }
   }
   PageDrawing fine = lower->drawing;
+  fine.hasExactLines = true;
   if (!parts.empty()) fine.document = lower->SaveParts(parts);
   for (const PDFObj& space : result_.GetColorSpaces()) {
     if (HasPDFNamedInks(space)) fine.inkSpaces.push_back(GetPDFInkNames(space));

@@ -126,6 +126,11 @@ BVArray<BVString> MakeCommand(const PageDrawing& drawing, const BVArray<i32>& pa
     if (kind) command.Add(BVString("-sDefault") + kind + "Profile=" + path);
   }
   command.Add("-sOutputFile=" + output);
+  if (drawing.hasExactLines) {
+    for (const char* part : {"-c", "{0 0 .setfilladjust2} stopped {clear} if", "-f"}) {
+      command.Add(part);
+    }
+  }
   command.Add(drawing.document.GetPath());
   return command;
 }

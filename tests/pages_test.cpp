@@ -20,6 +20,7 @@
 #include "image/codec/PixMapTiff.h"
 #include "image/PixMapTools.h"
 #include "pdf/document/ColorSpace.h"
+#include "pdf/document/ImageXObject.h"
 #include "pdf/document/Info.h"
 #include "pdf/document/Marks.h"
 #include "pdf/document/PageTree.h"
@@ -1727,6 +1728,34 @@ TEST_F(Pages, MayCallInksOfCMYKByTheirNames) {
                             "{pop 0 0 0 0}")}));
   RunQRun({"--reduce", (folder + "in.pdf").c_str(), (folder + "out.pdf").c_str()}, 600, nullptr);
   ExpectSame(Separate("out.pdf", 1), Separate("in.pdf", 1), 1);
+}
+
+// Ghostscript adds half a pixel to each side of an object.
+TEST_F(Pages, KeepTheWidthOfThinLines) {
+  constexpr double kWidth = .25, kPixel = 72. / 600;
+  constexpr i32 kLines = 20;
+  std::string lines = "/Half gs .25 w ";
+  for (i32 i = 0; i < kLines; ++i) {
+    const std::string x = std::to_string(10 + 3.37 * i);
+    lines += x + " 9 m " + x + " 50 l S ";
+  }
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                         "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 90 60]>>",
+                         "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half"
+                         "<</CA .5>>>>>>>>",
+                         MakeStreamObject("", lines)}));
+  RunQRun({"--reduce", (folder + "in.pdf").c_str(), (folder + "flat.pdf").c_str()}, 600, nullptr);
+  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+  document->Open(MakeInput(Text("flat.pdf")));
+  const PDFObj page = GetPDFPages(document.Get())[0];
+  const PDFObj objects = page.DictGet("Resources"_pdf).DictGet("XObject"_pdf);
+  ASSERT_EQ(objects.DictSize(), 1);
+  BVArray<u16> mask;
+  const BVPtr<BVPixMap> picture = ReadPDFImage(objects.DictValueAt(0), mask);
+  const u8* const row = picture->GetRow(picture->GetHeight() / 2);
+  const auto painted =
+      std::count_if(row, row + picture->GetWidth(), [](u8 light) { return light < 200; });
+  EXPECT_NEAR(static_cast<double>(painted), kLines * kWidth / kPixel, 3);
 }
 
 // PowerPoint writes gradients that fade so. Ghostscript mixes them by the order of operators.

@@ -38,6 +38,13 @@ enum class Part {
   kUpper,
 };
 
+bool IsThin(const PDFPaintElement& element) {
+  constexpr double kThin = .25;  // a pixel of 300 dpi
+  PDFRect box;
+  TryPDFEntry([&] { box = element.GetBBox(false); });
+  return std::min(box.GetWidth(), box.GetHeight()) < kThin;
+}
+
 // The operator that paints one side of a path alone.
 PDFAtom LeaveSide(PDFAtom op, bool fills) {
   static constexpr struct {
@@ -76,7 +83,7 @@ struct PDFPageParts::Objects {
   const u64 fileSize;
   std::vector<Object> objects;  // in the order in which they are painted
   std::vector<Form> forms;
-  bool hasMixture = false;
+  bool hasMixture = false, hasThinFills = false;
   double pixels = 0;  // of images and their masks, each time that they are drawn
 };
 
@@ -340,6 +347,7 @@ bool Parting::IsInPart(const PDFRect& box, Mixing mixing) {
 void Parting::PaintPath(const PDFPaintElement& element) {
   const Mixing fill = element.FillsPath() ? FindPaintMixing(kFill) : Mixing::kNone,
                stroke = element.StrokesPath() ? FindPaintMixing(kStroke) : Mixing::kNone;
+  if (element.FillsPath() && IsThin(element)) objects_.hasThinFills = true;
   if (mixing_ == Mixing::kSoft || !IsInPart(FindCoveredBox(element), std::max(fill, stroke)))
     return;
   PDFAtom op = element.GetOperator();
@@ -672,6 +680,10 @@ bool PDFPageParts::HasMixture() const {
 bool PDFPageParts::DrawsTooManyPixels() const {
   constexpr double kAnyPage = 2e9, kMostForByte = 20;
   return objects_->pixels > kAnyPage + kMostForByte * static_cast<double>(objects_->fileSize);
+}
+
+bool PDFPageParts::HasThinFills() const {
+  return objects_->hasThinFills;
 }
 
 BVString PDFPageParts::LeaveLower(const PDFObj& page) const {

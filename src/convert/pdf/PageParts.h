@@ -28,6 +28,8 @@ class PDFPageParts {
   bool HasMixture() const;
   // Whether the page unpacks images again and again, so that a picture of it would take hours.
   bool DrawsTooManyPixels() const;
+  // Whether it fills anything that is thinner than a pixel may be.
+  bool HasThinFills() const;
 
   // Leaves the lower part alone, as it is. The page belongs to a copy of the document. Answers a
   // text that is the same for all pages that paint the same.
