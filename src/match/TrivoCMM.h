@@ -104,6 +104,8 @@ class BVTrivoCMM {
   BVString GetTrivoLinkPresetName(const BVDataBase* options, u32 srcType, u32 dstType) const;
   void GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, const BVString& preset,
                             BVDataBase& settings);
+  // Whether a step's link is to print full black ink alone as such, at least where that does good.
+  bool WantsPureBlack(const BVProfileChain& chain, i32 step) const;
   // "----" stands between built-in presets and those of users.
   BVArray<BVString> ListPresets(u32 srcType, u32 dstType, bool forSavingInk,
                                 bool withBuiltIn) const;
@@ -120,6 +122,8 @@ class BVTrivoCMM {
   enum CopyMode { kDifferent, kModified };
   static bool CopyPresets(BVPresetCategory& source, BVPresetCategory& target, CopyMode mode,
                           PresetNames& names);
+  BVString GetStepPreset(const BVProfileChain& chain,
+                         i32 step) const;  // empty for default settings
   i32 FindDefaultPreset(const BVICCProfile& source, const BVICCProfile& destination, u32 intent,
                         u32 linkType) const;
   void ExportLinkSettings(const BVDataBase& preset, const BVFileSpec& source,

@@ -249,6 +249,17 @@ BVPtr<BVICCProfile> BVTrivoCMM::ReadAssignedLink(const BVFileSpec& file, const B
   return link;
 }
 
+BVString BVTrivoCMM::GetStepPreset(const BVProfileChain& chain, i32 step) const {
+  const BVString method = GetMethod(chain, step);
+  if (!HasPreset(chain, step) || method == "TACReduction") return BVString();
+  // Hosts name their own presets by the colour spaces of profiles.
+  const auto getType = [&](i32 i) {
+    const BVICCProfile& press = *chain.steps.GetAt(i).profile;
+    return method == "Custom" ? press.GetColorSpace() : GetPresetType(press);
+  };
+  return GetTrivoLinkPresetName(chain.options, getType(step), getType(step + 1));
+}
+
 BVPtr<BVICCProfile> BVTrivoCMM::GetTrivoLink(const BVProfileChain& chain, i32 step,
                                              bool mayBeAssigned, bool mayCalculate) {
   const BVICCProfile &source = *chain.steps.GetAt(step).profile,
@@ -261,15 +272,7 @@ BVPtr<BVICCProfile> BVTrivoCMM::GetTrivoLink(const BVProfileChain& chain, i32 st
   if (!mayCalculate) return nullptr;
 
   const ProfileFilesUse profileFiles(*this);
-  const BVString method = GetMethod(chain, step);
-  BVString preset;
-  if (HasPreset(chain, step) && !(method == "TACReduction")) {
-    // Hosts name their own presets by the colour spaces of profiles.
-    const auto getType = [&method](const BVICCProfile& press) {
-      return method == "Custom" ? press.GetColorSpace() : GetPresetType(press);
-    };
-    preset = GetTrivoLinkPresetName(chain.options, getType(source), getType(destination));
-  }
+  const BVString method = GetMethod(chain, step), preset = GetStepPreset(chain, step);
   BVDataBase settings;
   GetTrivoLinkSettings(chain, step, preset, settings);
   // Some pairs have no default settings. They take the way through the connection space.

@@ -16,6 +16,7 @@
 #include "icc/profile/ProfileListMgr.h"
 #include "icc/profile/ProfileSettings.h"
 #include "link/DeviceLinkParams.h"
+#include "link/ExceptionFlags.h"
 #include "match/TrivoCMM.h"
 #include "match/TrivoPresets.h"
 #include "profiler/calc/Profiler.h"
@@ -248,6 +249,20 @@ i32 BVTrivoCMM::FindDefaultPreset(const BVICCProfile& source, const BVICCProfile
     values.Add(BVString::Format("%u", linkType));
   }
   return defaultPresets_.FindPresetByValues(keys, values, false);
+}
+
+bool BVTrivoCMM::WantsPureBlack(const BVProfileChain& chain, i32 step) const {
+  const BVProfileChain::Step& from = chain.steps.GetAt(step);
+  if (from.linkType == BVProfileChain::kNoLink) return false;
+  const BVString name = GetStepPreset(chain, step);
+  const BVPresetCategory& presets = name.IsEmpty() ? defaultPresets_ : linkPresets_;
+  const i32 position =
+      name.IsEmpty() ? FindDefaultPreset(*from.profile, *chain.steps.GetAt(step + 1).profile,
+                                         from.intent, from.linkType)
+                     : presets.FindMatchingPreset({Equals("Shared", "1"), Equals("Name", name)});
+  if (position < 0) return false;
+  const i32 flags = presets.GetPresetString(position, "DLExceptions").ToInt();
+  return (flags & i32{BVExceptionFlags::PureBlack | BVExceptionFlags::AutoOn}) != 0;
 }
 
 void BVTrivoCMM::GetTrivoLinkSettings(const BVProfileChain& chain, i32 step, const BVString& preset,
