@@ -167,7 +167,9 @@ Mixture Flattening::DescribePage(const PDFObj& page, const PDFObj& original) {
   Mixture mixture;
   mixture.unit = GetPDFPageUnit(page.GetOwner(), page);
   mixture.sheet = GetSheet(page);
-  PDFPageColors colors = FindPDFPageColors(page);
+  const PDFObj own = page.Resolve().Clone();
+  own.DictRemove("Annots"_pdf);  // which are not converted
+  PDFPageColors colors = FindPDFPageColors(own);
   const bool isGray = !colors.HasAny();
   if (isGray) colors = FindPDFPageColors(original);  // with the notes that the picture shows
   mixture.hasNamedInks = colors.hasNamedInks;
@@ -175,7 +177,7 @@ Mixture Flattening::DescribePage(const PDFObj& page, const PDFObj& original) {
   if (!colors.HasAny()) {
     mixture.colorType = kColorGray;
   } else if (isGray && GetPress(request_).IsDefined()) {
-    // Notes are not converted. In their RGB, black text below them would become all inks.
+    // In the RGB of notes, black text below them would become all inks.
     mixture.colorType = kColorCMYK;
     mixture.hasCMYK = true;
   } else {

@@ -1809,6 +1809,23 @@ TEST_F(Pages, OfGrayAloneKeepTheColorsOfStamps) {
   EXPECT_LT(plates.at("Black")->GetRow(30)[90], 20);
 }
 
+// As they are not converted, a press would mix gray from all its inks.
+TEST_F(Pages, AreNotMixedInTheColorsOfTheirNotes) {
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]"
+               "/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
+               MakeStreamObject("", "0 g 0 0 60 60 re f /Half gs 30 0 90 60 re f"),
+               "<</Subtype/Stamp/F 4/Rect[0 0 9 9]/AP<</N 6 0 R>>>>",
+               MakeStreamObject("/Subtype/Form/BBox[0 0 9 9]", "1 0 0 rg 0 0 9 9 re f")}));
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("out.pdf"), "");
+  for (const auto& [ink, plate] : Separate("out.pdf", 1)) {
+    EXPECT_EQ(plate->GetRow(30)[90] > 20, ink == "Black") << ink;
+  }
+}
+
 // Ghostscript refuses the second page, and leaves out the form of the third one.
 TEST_F(Pages, WithDamageCostNoOthers) {
   const std::string page =
