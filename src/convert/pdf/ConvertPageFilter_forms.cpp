@@ -259,7 +259,11 @@ PDFObj PDFConvertPageFilter::LendResources(const PDFObj& object) {
       !object.DictGet("Resources"_pdf).IsNull()) {
     return object;
   }
-  PDFFormNotes& notes = processor_.EditFormNotes(object);
+  // Any number of fonts may have the same glyphs, which are searched once.
+  const PDFObj glyphs = object.DictGet(doc_->InternName("CharProcs"));
+  const bool isFont = glyphs.GetType() == PDFObj::kDict;
+  const PDFObj& drawn = isFont ? glyphs : object;
+  PDFFormNotes& notes = processor_.EditFormNotes(drawn);
   std::set<PDFResourceName>& names = notes.resources;
   std::set<u64> searched;  // one drawing may serve for many glyphs
   const auto findNames = [&](const PDFObj& content) {
@@ -272,17 +276,14 @@ PDFObj PDFConvertPageFilter::LendResources(const PDFObj& object) {
   };
   const auto findAllNames = [&] {
     searched.clear();
-    findNames(object);
-    const PDFObj glyphs = object.DictGet(doc_->InternName("CharProcs"));
-    for (i32 i = 0; glyphs.GetType() == PDFObj::kDict && i < glyphs.DictSize(); ++i) {
-      findNames(glyphs.DictValueAt(i));
-    }
+    findNames(drawn);
+    for (i32 i = 0; isFont && i < glyphs.DictSize(); ++i) findNames(glyphs.DictValueAt(i));
   };
   if (!notes.isSearched) findAllNames();
   notes.isSearched = true;
   const BVString meaning = DescribeResources(names);
   if (meaning.IsEmpty()) return object;
-  return processor_.ConvertOnce(object, "with" + meaning, [&] {
+  const auto makeResources = [&] {
     findAllNames();  // forms that it draws here may name others
     const PDFObj resources = doc_->NewDict(false);
     for (const PDFResourceName& row : names) {
@@ -291,8 +292,13 @@ PDFObj PDFConvertPageFilter::LendResources(const PDFObj& object) {
       if (!resources.DictHas(row.category)) resources.DictSet(row.category, doc_->NewDict(false));
       resources.DictGet(row.category).DictSet(row.name, entry);
     }
+    return isFont ? doc_->AddObject(resources) : resources;
+  };
+  return processor_.ConvertOnce(object, "with" + meaning, [&] {
     const PDFObj copy = doc_->Duplicate(object);
-    copy.DictSet("Resources"_pdf, resources);
+    copy.DictSet(
+        "Resources"_pdf,
+        isFont ? processor_.ConvertOnce(glyphs, "with" + meaning, makeResources) : makeResources());
     return copy;
   });
 }

@@ -97,11 +97,20 @@ void PDFConvertPageFilter::ReplaceResources() {
       PDFObj value = source.DictValueAt(i);
       const PDFObj added = ownResources_.DictGet(key);
       if (IsDict(added) && IsDict(value)) {
-        for (i32 k = 0; k < value.DictSize(); ++k) {
-          if (!added.DictHas(value.DictKeyAt(k))) {
-            added.DictSet(value.DictKeyAt(k), value.DictValueAt(k));
+        const auto addAll = [&] {
+          for (i32 k = 0; k < value.DictSize(); ++k) {
+            if (!added.DictHas(value.DictKeyAt(k))) {
+              added.DictSet(value.DictKeyAt(k), value.DictValueAt(k));
+            }
           }
-        }
+          return added;
+        };
+        // Other contents may have the list, and borrow the same.
+        const BVString meaning = "with " + doc_->ObjectToString(added);
+        ownResources_.DictSet(
+            key, value.IsRef() ? processor_.ConvertOnce(value, meaning,
+                                                        [&] { return doc_->AddObject(addAll()); })
+                               : addAll());
         continue;
       }
       if (isShared && !value.IsRef() && IsDict(value) && value.DictSize()) {

@@ -471,6 +471,25 @@ TEST_F(PageFilter, GlyphsGetNoMoreThanTheyName) {
   EXPECT_EQ(named.DictGet("XObject"_pdf).DictSize(), 1);
 }
 
+// Thousands of forms may have a list of thousands, and the fonts the same glyphs.
+TEST_F(PageFilter, ListsOfFontsStaySharedWhereOneBorrowsFromThePage) {
+  const std::string form = "/Resources<</Font 7 0 R>>",
+                    font = "<</Subtype/Type3/FontBBox[0 0 9 9]/CharProcs 10 0 R>>";
+  Convert("/F Do /G Do", "/Resources<</XObject<</F 5 0 R/G 6 0 R>>/ExtGState<</M<</LW 3>>>>>>",
+          {MakeFormObject(form, "1 0 0 rg BT /T 9 Tf (a) Tj ET"),
+           MakeFormObject(form, "0 1 0 rg BT /T 9 Tf (a) Tj ET"), "<</T 8 0 R/U 9 0 R>>", font,
+           font, "<</a 11 0 R>>", MakeStreamObject("", "1 0 d0 /M gs 0 0 1 1 re f")});
+  const auto getFonts = [&](const char* name) {
+    return PDFObj(
+        GetPageResource("XObject"_pdf, name).DictGet("Resources"_pdf).DictGet("Font"_pdf));
+  };
+  const PDFObj fonts = getFonts("F");
+  EXPECT_TRUE(PDFObj::IsSame(fonts, getFonts("G")));
+  const PDFObj lent = fonts.DictValueAt(0).DictGet("Resources"_pdf);
+  EXPECT_FALSE(lent.DictGet("ExtGState"_pdf).DictGet(result_->InternName("M")).IsNull());
+  EXPECT_TRUE(PDFObj::IsSame(lent, fonts.DictValueAt(1).DictGet("Resources"_pdf)));
+}
+
 // Viewers fill them, unless they are invisible.
 TEST_F(PageFilter, GlyphsThatAreDrawingsAreFilledInAnyMode) {
   const std::string fonts =
