@@ -99,6 +99,16 @@ TEST_F(Leftovers, WhatPagesShareIsToldForEachOfThem) {
   }
 }
 
+TEST_F(Leftovers, AnnotationsThatPagesShareAreToldForEachOfThem) {
+  ConvertFile(
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R 4 0 R]/Count 2>>",
+               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Annots 5 0 R>>",
+               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Annots 5 0 R>>",
+               "[<</Type/Annot/AP<</N 6 0 R>>>>]", MakeFormObject("", "0 0 1 rg 1 1 1 1 re f")}),
+      {});
+  EXPECT_EQ(GetList("PagesToCheck"), "Page 1: 1 in RGB, annotations|Page 2: 1 in RGB, annotations");
+}
+
 // What people see of it is not its pages, but the files that come with them.
 TEST_F(Leftovers, PortfoliosAreTold) {
   catalog_ = "/Collection<</View/D>>";
