@@ -102,7 +102,8 @@ void PDFPageParts::Objects::FindLower(const PDFRect& page, const std::vector<PDF
 
 class PDFMixedObjects {
  public:
-  std::map<u64, bool> soft;  // whether forms and patterns have anything transparent
+  std::map<u64, bool> soft;      // whether forms and patterns have anything transparent
+  std::map<u64, double> pixels;  // of the images that a form draws
   std::map<u64, PDFObj> plainStates;
   std::map<u64, PDFOpaqueImage> images;
   PDFOpaqueImages opaqueImages;
@@ -216,6 +217,7 @@ class Parting : public PDFPaintScan {
   void DrawForm(const PDFPaintElement& element);
   void DrawFormAsItIs(const PDFPaintElement& element, Mixing mixing);
   bool WriteForm(const PDFObj& form, Mixing mixing);
+  void CountPixels(const PDFObj& form);
   void Draw(const PDFObj& object);
 
   i32 GetTagNumber(const BVArray<PDFObj>& operands);
@@ -379,6 +381,7 @@ bool Parting::ContinuesLine(const PDFPaintElement& element, Mixing mixing) {
 }
 
 void Parting::ShowText(const PDFPaintElement& element) {
+  if (!Writes() && mixing_ == Mixing::kSoft) return;
   const u32 mode = state_.GetTextRenderMode(), painting = state_.GetTextPainting();
   const bool clips = mode >= kPDFClippingText, isDrawing = IsFontOfDrawings(state_.GetFontObject());
   const bool isSoftDrawing = isDrawing && IsSoft(state_.GetFontObject());
@@ -504,6 +507,7 @@ void Parting::DrawForm(const PDFPaintElement& element) {
 
 void Parting::DrawFormAsItIs(const PDFPaintElement& element, Mixing mixing) {
   const PDFObj& form = element.GetObject();
+  if (!Writes()) CountPixels(form);
   if (IsSoft(form)) mixing = Mixing::kSoft;
   if (mixing_ != Mixing::kSoft && !IsInPart(FindCoveredBox(element), mixing)) return;
   if (IsPlain() && mixing == Mixing::kSoft) {
@@ -512,6 +516,20 @@ void Parting::DrawFormAsItIs(const PDFPaintElement& element, Mixing mixing) {
   }
   output_.BeginObject();
   output_.Write("Do"_pdf, element.GetOperands());
+}
+
+// Of one whose objects nobody looks at.
+void Parting::CountPixels(const PDFObj& form) {
+  const auto [place, isNew] = known_.pixels.try_emplace(form.GetSameHash(), 0);
+  if (isNew && depth_ < kMaxFormDepth) {
+    known_.Hold(form);
+    const double before = std::exchange(objects_.pixels, 0);
+    Resources nothing;
+    Parting child(*this, form, Mixing::kSoft, nothing);
+    TryPDFEntry([&] { child.Run(OpenPDFContentStream(form, kIgnoreDamage).Get(), nullptr); });
+    place->second = std::exchange(objects_.pixels, before);
+  }
+  objects_.pixels += place->second;
 }
 
 // Answers whether anything of it belongs to the part.

@@ -189,16 +189,23 @@ TEST(PDFPageParts, TakeOverprintForAMixtureWhereItIsLost) {
 
 // A few hundred of these take hours.
 TEST(PDFPageParts, KnowWhenImagesAreUnpackedTooOften) {
-  for (const bool isOften : {false, true}) {
+  const struct {
+    const char* content;
+    bool isOften;
+  } cases[] = {{"/I Do", false}, {"/I Do /I Do", true}, {"/Half gs /Form Do", true}};
+  for (const auto& c : cases) {
     const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
-    document->Open(MakeInput(
-        MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
-                 "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 5 0 R>>>>>>",
-                 MakeStreamObject("", isOften ? "/I Do /I Do" : "/I Do"),
-                 MakeStreamObject("/Subtype/Image/Width 1/Height 1/SMask 6 0 R", "a"),
-                 MakeStreamObject("/Subtype/Image/Width 40000/Height 40000", "a")})));
+    document->Open(
+        MakeInput(MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                           "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources 7 0 R>>",
+                           MakeStreamObject("", c.content),
+                           MakeStreamObject("/Subtype/Image/Width 1/Height 1/SMask 6 0 R", "a"),
+                           MakeStreamObject("/Subtype/Image/Width 40000/Height 40000", "a"),
+                           "<</XObject<</I 5 0 R/Form 8 0 R>>/ExtGState<</Half<</ca .5>>>>>>",
+                           MakeStreamObject("/Subtype/Form/BBox[0 0 9 9]/Resources 7 0 R",
+                                            "BT (a) Tj ET /I Do /I Do /Form Do")})));
     const PDFPageParts parts(GetPDFPages(document.Get())[0], false, {}, NewPDFMixedObjects());
-    EXPECT_EQ(parts.DrawsTooManyPixels(), isOften);
+    EXPECT_EQ(parts.DrawsTooManyPixels(), c.isOften) << c.content;
   }
 }
 
