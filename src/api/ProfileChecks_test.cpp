@@ -112,6 +112,11 @@ TEST_F(ProfileChecks, OneFaultOfAPressIsToldWhateverIsAsked) {
        [](const BVVector& inks, BVVector& lab) {
          if (inks[0] == 1 && inks.GetSum() == 1) lab[1] += .06;
        }},
+      // Gravure has such tints, and its solids are what the last of them lead to.
+      {"an uneven curve of black", "A2B", "No problems found.",
+       [](const BVVector& inks, BVVector& lab) {
+         if (inks[3] == .5 && inks.GetSum() == .5) lab[0] -= .03;
+       }},
       {"no full cyan", "B2A", "Cyan comes back ",
        [](const BVVector&, BVVector& inks) { inks[0] = std::min(inks[0], .7); }},
       {"too much ink", "B2A", "400.0% of ink, and 300% are allowed",

@@ -10,7 +10,9 @@
 #include "color/cie/ColorDifference.h"
 #include "color/space/Colors.h"
 #include "color/space/ColorTrafo.h"
+#include "device/profile/LutStages.h"
 #include "icc/profile/ProfileInks.h"
+#include "icc/trafo/ICCLutTrafos.h"
 #include "math/linear/PointSet.h"
 #include "math/linear/Statistics.h"
 #include "profiler/quality/ICCProfileTest.h"
@@ -122,6 +124,27 @@ struct BVICCProfileTest::Faults {
     return leap;
   }
 
+  // A solid and three tints of an ink, so many percent apart.
+  BVMatrix GetTints(i32 ink, i32 step, i32 intent) const {
+    BVMatrix tints(inkCount, 4, type);
+    for (i32 i = 0; i < 4; ++i) tints.At(ink, i) = 100 - step * i;
+    return GetColors(tints, intent);
+  }
+
+  // How many percent below the solid the next point of the table lies. A wrong solid shows there as
+  // well; what only longer steps show is a curve that the press has, such as those of gravure.
+  i32 FindLastStep(i32 ink, i32 intent) const {
+    const BVPtr<BVICCLutTag> table = GetLutTag(profile, profile.GetA2BSignature(intent));
+    const BVICCLutCurves curves(*table, BVICCLutCurves::kInput, 0);
+    const double next = 1 - 1.0 / (table->GetShape().gridSize - 1);
+    BVVector inks(inkCount);
+    i32 step = 0;
+    do {
+      inks[ink] = 1 - ++step / 100.0;
+    } while (step < 100 && curves.ApplyCurves(inks)[ink] > next);
+    return step;
+  }
+
   // Three even steps of a tint lead to its solid without a leap.
   void FindWrongSolid(i32 intent) {
     // Long steps see what short ones miss behind the steep curves of newspapers.
@@ -137,9 +160,7 @@ struct BVICCProfileTest::Faults {
       if (step < 25 && intent != kIntentRelative) return;
       RunningStatistics leaps;
       for (i32 ink = 0; ink < inkCount; ++ink) {
-        BVMatrix tints(inkCount, 4, type);
-        for (i32 i = 0; i < 4; ++i) tints.At(ink, i) = 100 - step * i;
-        const BVMatrix colors = GetColors(tints, intent);
+        const BVMatrix colors = GetTints(ink, step, intent);
         // Perceptual tables stretch what is dark, and all colours where the black has one. They end
         // at the light of the paper, others at twice that.
         constexpr double kEnd = 199;
@@ -147,7 +168,12 @@ struct BVICCProfileTest::Faults {
         const bool isStretched =
             intent != kIntentRelative && (!hasGrays || lightness < 30 || lightness > 100);
         const bool isCut = ConvertColor(kColorXYZ, colors.GetColumn(0)).GetMax() > kEnd;
-        leaps.Add(isStretched || isCut ? 0 : CalcLeap(colors));
+        double leap = isStretched || isCut ? 0 : CalcLeap(colors);
+        if (leap >= limit) {
+          const i32 last = FindLastStep(ink, intent);
+          if (last < step && CalcLeap(GetTints(ink, last, intent)) < limit / 2) leap = 0;
+        }
+        leaps.Add(leap);
       }
       if (leaps.GetMax() < limit) continue;
       return Add(kTestColorantsA2B, intent,
