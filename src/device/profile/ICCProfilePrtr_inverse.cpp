@@ -56,8 +56,8 @@ BVPtr<BVInkLimitTrafo> NewInkLimit(double inkTotal, const BVVector& darkestColor
 class BVColorLutExTrafo : public BVColorLutTrafo {
  public:
   // Without a limit it takes all.
-  BVColorLutExTrafo(u32 srcType, BVPtr<BVTrafo> limit)
-      : BVColorLutTrafo(srcType), limit_(std::move(limit)) {}
+  BVColorLutExTrafo(u32 srcType, BVPtr<BVTrafo> limit, double inkTotal)
+      : BVColorLutTrafo(srcType), limit_(std::move(limit)), inkTotal_(inkTotal) {}
 
   void SetGridValue(i32 point, const BVVector& value) override {
     if (!limit_ || value.GetDim() < 3) return BVColorLutTrafo::SetGridValue(point, value);
@@ -65,9 +65,14 @@ class BVColorLutExTrafo : public BVColorLutTrafo {
     BVVector limited = value;
     for (i32 i = 0; i < value.GetDim(); ++i) limited[i] = std::clamp(value[i], 0.0, 100.0);
     limited = limit_->Apply(limited);
+    // Between two points, what is above 100 in one of them gives more ink than both have.
+    double room = std::max(inkTotal_ - limited.GetSum(), 0.0);
     for (i32 i = 0; i < value.GetDim(); ++i) {
-      if ((value[i] < 0 && limited[i] <= 0.1) || (value[i] > 100 && limited[i] >= 99.9)) {
-        limited[i] = value[i];
+      if (value[i] < 0 && limited[i] <= 0.1) limited[i] = value[i];
+      if (value[i] > 100 && limited[i] >= 99.9) {
+        const double more = std::min(value[i] - limited[i], room);
+        limited[i] += more;
+        room -= more;
       }
     }
     BVColorLutTrafo::SetGridValue(point, limited);
@@ -81,6 +86,7 @@ class BVColorLutExTrafo : public BVColorLutTrafo {
 
  private:
   BVPtr<BVTrafo> limit_;
+  double inkTotal_;
 };
 
 // One transform after the other, many colours at a time. A list would ask for one after the other,
@@ -103,9 +109,9 @@ class TwoSteps : public BVTrafo {
 };
 
 BVPtr<BVColorLutTrafo> FitTable(const ColorPairs& all, const ColorPairs& printed, i32 gridSize,
-                                bool isColorimetric, const BVPtr<BVTrafo>& limit,
+                                bool isColorimetric, const BVPtr<BVTrafo>& limit, double inkTotal,
                                 BVSubProgress& progress) {
-  const auto table = BVNew<BVColorLutExTrafo>(all.colors.GetType(), limit);
+  const auto table = BVNew<BVColorLutExTrafo>(all.colors.GetType(), limit, inkTotal);
   table->InitFromPoints(all.colors, all.device, 0);
   if (!isColorimetric) {
     constexpr u32 kFit = BVColorLutTrafo::kUsualFit;
@@ -424,7 +430,7 @@ BVPtr<BVColorLutTrafo> InverseTable::FitPairs(BVSubProgress& progress) {
   const i32 finer = 3 * task_.gridSize / 2;
   const i32 size = task_.KnowsInks() ? std::min(finer, kEnoughPoints)
                                      : std::max(task_.gridSize, std::min(finer, 33));
-  return FitTable(all, printed, size, task_.isColorimetric, NewToneLimit(), progress);
+  return FitTable(all, printed, size, task_.isColorimetric, NewToneLimit(), inkTotal_, progress);
 }
 
 // From the connection space to inks, by way of that table.
@@ -877,7 +883,7 @@ BVMatrix InverseTable::EvenInks(BVMatrix values, const BVArray<i32>& fixed) {
 // The points of the profile's own table, first by the chain, and then moved to what prints best.
 BVPtr<BVTrafo> InverseTable::NewGrid(BVSubProgress& progress) {
   const i32 size = task_.gridSize;
-  const auto grid = BVNew<BVColorLutExTrafo>(pcs_, NewToneLimit());
+  const auto grid = BVNew<BVColorLutExTrafo>(pcs_, NewToneLimit(), inkTotal_);
   grid->SetupTable(3, task_.forward.GetSrcDim(), pcs_, type_, BVArray<i32>(3, size),
                    BVTrafoLutTrafo::kPrecomputed);
   BVMatrix points(3, static_cast<i32>(grid->GetTable().GetGridPointCount()), pcs_);

@@ -111,7 +111,7 @@ TEST(ICCProfilePrtr, NoGridPointPassesTheInkLimit) {
       profile.GetInverseTrafo(kIntentRelative)->ApplyMatrix(MakeGridPatches(kColorLab, 33));
   double most = 0;
   for (i32 i = 0; i < inks.GetCols(); ++i) most = std::max(most, inks.GetColumn(i).GetSum());
-  EXPECT_LT(most, kLimit + 3);
+  EXPECT_LT(most, kLimit + 0.5);
 }
 
 class ThreeInks : public TestPress {
