@@ -166,7 +166,7 @@ void Flattening::PartPage(i32 index) {
 Mixture Flattening::DescribePage(const PDFObj& page, const PDFObj& original) {
   Mixture mixture;
   mixture.unit = GetPDFPageUnit(page.GetOwner(), page);
-  mixture.sheet = GetSheet(page);
+  mixture.sheet = GetPDFPageSheet(page);
   const PDFObj own = page.Resolve().Clone();
   own.DictRemove("Annots"_pdf);  // which are not converted
   PDFPageColors colors = FindPDFPageColors(own);

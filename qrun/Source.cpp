@@ -114,13 +114,6 @@ bool ShowBleed(const PDFObj& page) {
 
 }  // namespace
 
-PDFRect GetSheet(const PDFObj& page) {
-  constexpr double kWidth = 612, kHeight = 792;
-  PDFRect sheet;
-  TryPDFEntry([&] { sheet = PDFRect(GetPDFPageAttribute(page, "MediaBox"_pdf)); });
-  return sheet.GetWidth() > 0 && sheet.GetHeight() > 0 ? sheet : PDFRect(0, 0, kWidth, kHeight);
-}
-
 // One that has nothing but opaque colours is drawn as far as it has any.
 Source::Source(const Request& request, bool keepsAnnotations)
     : document_(BVNew<PDFDoc>()), special_(new SpecialObjects) {
@@ -234,7 +227,7 @@ BVFileSpec Source::NewFile(u32 kind) {
 bool Source::FitPixels(const PDFObj& page) {
   constexpr double kManyPixels = 1e9;  // four inks of them take 4 GB
   const double pixel = 72 / drawing.resolution / GetPDFPageUnit(document_.Get(), page);
-  const PDFRect box = GetSheet(page);
+  const PDFRect box = GetPDFPageSheet(page);
   if (box.GetWidth() / pixel * box.GetHeight() / pixel > kManyPixels) drawing.isLarge = true;
   const double left = box.GetLeft(), bottom = box.GetBottom();
   const BVVector corners(4, 0, left, bottom, left + std::max(box.GetWidth(), pixel),

@@ -19,9 +19,6 @@ struct PagePart {
   PDFRect box;
 };
 
-// The usual one of viewers where a page does not tell its size.
-PDFRect GetSheet(const PDFObj& page);
-
 class Source {
  public:
   Source(const Request& request, bool keepsAnnotations);

@@ -347,6 +347,22 @@ TEST_F(Pages, MayStandInSeveralPlaces) {
   }
 }
 
+// As viewers show them.
+TEST_F(Pages, AreLettersWhereTheyTellNoSize) {
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                         "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<<"
+                         "/ca .5>>>>>>>>",
+                         MakeStreamObject("", "/Half gs 0 1 0 0 k 500 700 60 60 re f")}));
+  Set("TR_Reduce", "1");
+  Set("TR_RasterResolution", "72");
+  for (const char* rasterizes : {"0", "1"}) {
+    Set("TR_Rasterize", rasterizes);
+    ASSERT_EQ(Convert("out.pdf"), "");
+    const BVPtr<BVPixMap> plate = Separate("out.pdf", 1).at("Magenta");
+    EXPECT_NEAR(plate->GetRow(plate->GetHeight() - 730)[530], 128, 2);
+  }
+}
+
 // Ghostscript draws them all at once, and then left out the inks that are mixed. It draws none that
 // is smaller than a pixel.
 TEST_F(Pages, MayBeAsSmallAsStamps) {

@@ -40,7 +40,7 @@ PDFRect Transform(const PDFRect& rect, const PDFMatrix& matrix) {
 class Edges {
  public:
   Edges(PDFDoc* doc, const PDFObj& page)
-      : page_(Transform(PDFRect(GetPDFPageAttribute(page, "MediaBox"_pdf)), MakeView(doc, page))),
+      : page_(Transform(GetPDFPageSheet(page), MakeView(doc, page))),
         fromView_(MakeTurn(GetPDFPageTurns(page), 1 / GetPDFPageUnit(doc, page))) {}
 
   i32 Find(const BVMediaWedge& wedge) const {

@@ -228,7 +228,7 @@ void RasterPDF::ReplacePage(i32 index, const BVFileSpec& file) {
   const PDFObj page = GetPages().GetAt(index);
   if (IsPDFPageHidden(page)) return;
   const PDFObj image = NewImage(file);
-  const PDFRect sheet(GetPDFPageAttribute(page, "MediaBox"_pdf));
+  const PDFRect sheet = GetPDFPageSheet(page);
   EmptyPage(index);
   GetPDFResourceCategory(page, "XObject"_pdf, true).DictSet("Image"_pdf, image);
   page.DictSet("Contents"_pdf, NewPDFContentStream(document_.Get(), PaintImage("Image", sheet)));

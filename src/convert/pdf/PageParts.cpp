@@ -681,11 +681,7 @@ PDFPageParts::PDFPageParts(const PDFObj& page, bool flattensOverprint,
   TryPDFEntry([&] {
     all.Run(OpenPDFPageContents(page.DictGet("Contents"_pdf), kIgnoreDamage).Get(), nullptr);
   });
-  PDFRect sheet;
-  TryPDFEntry([&] { sheet = PDFRect(GetPDFPageAttribute(page, "MediaBox"_pdf)); });
-  constexpr double kUsualSize = 1000;
-  if (sheet.GetWidth() <= 0 || sheet.GetHeight() <= 0) sheet = {0, 0, kUsualSize, kUsualSize};
-  objects_->FindLower(sheet, notes);
+  objects_->FindLower(GetPDFPageSheet(page), notes);
 }
 
 PDFPageParts::~PDFPageParts() = default;

@@ -304,6 +304,13 @@ i32 GetPDFAnnotationFlags(const PDFObj& annotation) {
   return flags;
 }
 
+PDFRect GetPDFPageSheet(const PDFObj& page) {
+  constexpr double kWidth = 612, kHeight = 792;
+  PDFRect sheet;
+  TryPDFEntry([&] { sheet = PDFRect(GetPDFPageAttribute(page, "MediaBox"_pdf)); });
+  return sheet.GetWidth() > 0 && sheet.GetHeight() > 0 ? sheet : PDFRect(0, 0, kWidth, kHeight);
+}
+
 PDFRect GetPDFFirstPageSize(PDFDoc* doc) {
   return PDFRect(GetPDFPageAttribute(GetPDFPages(doc).GetAt(0), "MediaBox"_pdf));
 }

@@ -37,6 +37,8 @@ void EmptyRemovedPDFPages(const BVArray<PDFObj>& pages, const PDFPageRange& rang
 // An entry of the page. Resources, media box, crop box and rotation may come from the tree, and a
 // box that is missing is that of the next larger kind. Null when there is nothing.
 PDFObj GetPDFPageAttribute(const PDFObj& page, PDFAtom key);
+// The media box, as viewers take it: a page without a usable one is US Letter.
+PDFRect GetPDFPageSheet(const PDFObj& page);
 // How large a unit of the page is, in points: posters may count in larger ones.
 double GetPDFPageUnit(PDFDoc* doc, const PDFObj& page);
 // How many quarters viewers turn it to the right, 0 to 3.

@@ -209,6 +209,11 @@ TEST(PDFPageTree, Attributes) {
   EXPECT_TRUE(GetPDFPageAttribute(doc.MakeRef(5), "Rotate"_pdf).IsNull());
   EXPECT_TRUE(GetPDFPageAttribute(doc.MakeRef(5), "Kids"_pdf).IsNull());  // nobody inherits these
   EXPECT_EQ(FindInheritingPDFNode(doc.MakeRef(5), "Resources"_pdf).GetObjNum(), 2u);
+  EXPECT_EQ(GetPDFPageSheet(doc.MakeRef(5)), size);
+  for (const char* entries : {"", "/MediaBox 7", "/MediaBox[0 0 0 9]"}) {
+    const PDFObj page = doc.ParseString(BVString("<<") + entries + ">>");
+    EXPECT_EQ(GetPDFPageSheet(page), PDFRect(0, 0, 612, 792)) << entries;
+  }
   RemovePDFPages(&doc, PDFPageRange("1-3", PDFPageRange::kRemoveListed));
   EXPECT_ERROR(BVError::IndexError, GetPDFFirstPageSize(&doc));
 }
