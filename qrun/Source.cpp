@@ -157,7 +157,7 @@ Source::Source(const Request& request, bool keepsAnnotations)
   }
   double area = 0;
   for (const PDFObj& page : GetPages()) {
-    area += GetSheet(page).GetWidth() * GetSheet(page).GetHeight();
+    area += GetPDFPageSheet(page).GetWidth() * GetPDFPageSheet(page).GetHeight();
   }
   isChanged |= HelpWithPlanes(*document_, special_->planes, special_->patterns, area);
   isChanged |= KeepInheritedColors(special_->GetGroups());

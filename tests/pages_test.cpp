@@ -1306,6 +1306,24 @@ TEST_F(Pages, MayCallSpotColorsLikeTheDevice) {
   ExpectSame(plates, Split(folder + "plain.tif"), 0);
 }
 
+// However they are drawn.
+TEST_F(Pages, HaveTheColorsOfTheResultAsPictures) {
+  for (const char* key : {"TR_Reduce", "TR_Rasterize"}) Set(key, "1");
+  Set("TR_RasterResolution", "72");
+  Set("TR_ColorSpace", "RGB");
+  Set("ImageCompressionMethod", "JPEG");
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                         "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                         "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
+                         "/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
+                         MakeStreamObject("", "/Half gs 0 1 0 0 k 0 0 60 60 re f")}));
+  ASSERT_EQ(Convert("out.pdf"), "");
+  const std::string text = Text("out.pdf");
+  EXPECT_NE(text.find("/DCTDecode"), std::string::npos);
+  EXPECT_NE(text.find("/DeviceCMYK"), std::string::npos);
+  EXPECT_NEAR(Separate("out.pdf", 1).at("Magenta")->GetRow(30)[30], 128, 3);
+}
+
 TEST_F(Pages, BecomeGray) {
   for (const char* key : {"TR_Reduce", "TR_Rasterize"}) Set(key, "1");
   Set("TR_RasterResolution", "72");

@@ -107,8 +107,7 @@ u8* BVPixMap::LockWrite() {
 }
 
 void BVPixMap::UnlockData() const {
-  if (!data_) BVRaise(BVError::GeneralErr, "BVPixMap", __LINE__, "An image without pixels");
-  data_->Unlock(locked_.exchange(0));
+  if (data_) data_->Unlock(locked_.exchange(0));  // rows of a stream are no data of the image
 }
 
 const u8* BVPixMap::GetRow(i32 row) const {

@@ -253,7 +253,7 @@ struct BVKeyFamily : BVKeyName {
   X(const char*, TR_RasterResolution, "600", "their resolution")                                   \
   X(bool, TR_RasterSmooth, false, "their edges are smooth")                                        \
   X(const char*, TR_ColorSpace, "",                                                                \
-    "their colours: `RGB`, `GRAY`, or with `CMYK` all inks, spot colours among them")              \
+    "`GRAY` draws them in gray; else they have the colours of the result")                         \
   X(const char*, TR_PageTransparencyCS, "",                                                        \
     "`PageTransparencyCS` of documents that are flattened")                                        \
   X(bool, TR_OverwritePageTransparencyCS, false, "the same for `OverwritePageTransparencyCS`")     \

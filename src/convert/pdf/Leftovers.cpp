@@ -141,7 +141,9 @@ PDFObj PDFLeftovers::Collect(const std::function<PDFObj()>& step) {
   return result;
 }
 
-void PDFLeftovers::AddCounts(const Counts& counts, const char* reason) {
+// A picture of the page has the colours of the result.
+void PDFLeftovers::AddCounts(const Counts& counts, const char* reason, bool isBesidePicture) {
+  if (processor_.AreDrawnNext() && !isBesidePicture) return;
   for (const auto& [type, count] : counts) {
     Add(GetFound().kept[GetTypeText(type) + ", " + reason], count);
   }
@@ -205,7 +207,8 @@ void PDFLeftovers::LookAtAnnotations(const PDFObj& page) {
         shown = PDFObj(shown.DictGet(annotation.DictGetName(state, PDFAtom())));
       }
       if (shown.IsRef() && shown.GetType() == PDFObj::kStream) {
-        AddCounts(CountContent(shown), "annotations");
+        AddCounts(CountContent(shown), "annotations",
+                  !IsPDFAnnotationPrinted(processor_.GetDoc(), annotation));
       }
     });
     return list;

@@ -50,7 +50,7 @@ class PDFLeftovers {
   void Count(const PDFPaintElement& element, Counts& counts);
   const Counts& CountContent(const PDFObj& stream);
   Found& GetFound();
-  void AddCounts(const Counts& counts, const char* reason);
+  void AddCounts(const Counts& counts, const char* reason, bool isBesidePicture = false);
 
   void LookAtAnnotations(const PDFObj& page);
   void LookAtResources(const PDFObj& resources, i32 depth);

@@ -30,6 +30,15 @@ TEST_F(Leftovers, ThePagesAreNamed) {
             "Page 1: transparency is mixed in CMYK, and was in RGB");
   EXPECT_EQ(GetList("Warning"), "ColorsNotConverted|TransferFunctions");
 
+  // A picture of the page has none of the old colours; this note lies beside it.
+  report_.Clear();
+  Convert(blended + "/T gs /I gs", resources, objects,
+          {{"ConvertTransparencies", "0"}, {"TR_Preprocessing", "1"}, {"TR_Rasterize", "1"}});
+  EXPECT_EQ(GetList("PagesToCheck"),
+            "Page 1: 1 in RGB, annotations|"
+            "Page 1: transfer functions that were made for the old colors|"
+            "Page 1: transparency is mixed in CMYK, and was in RGB");
+
   // Where RGB is to stay, nothing is left over.
   report_.Clear();
   matcher_.GetColorSpaceEntry(kUseVector, kColorRGB).converts = false;

@@ -150,6 +150,17 @@ void RemoveOpenActionTo(PDFDoc* doc, const PDFObj& page) {
   if (PDFObj::Equals(target.ArrayAt(0), page)) root.DictRemove("OpenAction"_pdf);
 }
 
+// What reviewers wrote, or attached, for whoever opens the document. Stamps tell it to all who see
+// the page, though a window may belong to them as well.
+bool IsComment(PDFDoc* document, const PDFObj& annotation) {
+  constexpr const char* kComments[] = {"Text",     "Highlight", "Underline",     "StrikeOut",
+                                       "Squiggly", "Caret",     "FileAttachment"};
+  const PDFObj& type = annotation.DictGet("Subtype"_pdf);
+  const auto isType = [&](const char* name) { return type.IsName(document->InternName(name)); };
+  return std::any_of(std::begin(kComments), std::end(kComments), isType) ||
+         (!annotation.DictGet("Popup"_pdf).IsNull() && !isType("Stamp") && !isType("Watermark"));
+}
+
 }  // namespace
 
 BVArray<PDFObj> GetPDFPages(PDFDoc* doc) {
@@ -302,6 +313,13 @@ i32 GetPDFAnnotationFlags(const PDFObj& annotation) {
   i32 flags = 0;
   TryPDFEntry([&] { flags = annotation.DictGetInt("F"_pdf, 0); });
   return flags;
+}
+
+bool IsPDFAnnotationPrinted(PDFDoc* doc, const PDFObj& annotation, bool withComments) {
+  const i32 flags = GetPDFAnnotationFlags(annotation);
+  return (flags & (kPDFHidden | kPDFPrinted)) == kPDFPrinted &&
+         !annotation.DictGet("AP"_pdf).IsNull() && (withComments || !IsComment(doc, annotation)) &&
+         IsPDFOptionalContentOn(doc, annotation.DictGet("OC"_pdf));
 }
 
 PDFRect GetPDFPageSheet(const PDFObj& page) {

@@ -43,6 +43,9 @@ PDFRect GetPDFPageSheet(const PDFObj& page);
 double GetPDFPageUnit(PDFDoc* doc, const PDFObj& page);
 // How many quarters viewers turn it to the right, 0 to 3.
 i32 GetPDFPageTurns(const PDFObj& page);
+// Whether an annotation is printed with the page, and not drawn by viewers in their own way.
+// Comments of reviewers are not, as they stay comments.
+bool IsPDFAnnotationPrinted(PDFDoc* doc, const PDFObj& annotation, bool withComments = false);
 // Its annotations, of which any may still turn out to be damaged.
 BVArray<PDFObj> GetPDFAnnotations(const PDFObj& page);
 // The forms that show an annotation when nobody touches it: one, or one for each state.
