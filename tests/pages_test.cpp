@@ -1324,6 +1324,33 @@ TEST_F(Pages, HaveTheColorsOfTheResultAsPictures) {
   EXPECT_NEAR(Separate("out.pdf", 1).at("Magenta")->GetRow(30)[30], 128, 3);
 }
 
+// It is no part of the picture, which may be packed with losses.
+TEST_F(Pages, KeepTheLabelBesideTheirPicture) {
+  Set("MediaWedges", "0 =\n{\nActive = 1\nConvert = 1\nPosition = 0\nText = A label\n}\n");
+  for (const char* key : {"TR_Reduce", "TR_Rasterize"}) Set(key, "1");
+  Set("TR_RasterResolution", "72");
+  ASSERT_EQ(Convert("out.pdf"), "");
+  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+  document->Open(BVNew<BVFile>(BVFileSpec((folder + "out.pdf").c_str()), BVFile::kRead));
+  const PDFObj objects =
+      GetPDFPages(document.Get())[1].DictGet("Resources"_pdf).DictGet("XObject"_pdf);
+  EXPECT_EQ(objects.DictSize(), 2);
+  BVArray<u16> mask;
+  const BVPtr<BVPixMap> picture =
+      ReadPDFImage(objects.DictGet(document->InternName("Image")), mask);
+  const BVPtr<BVPixMap> black = Separate("out.pdf", 2).at("Black");
+  const auto findMostBelow = [](const BVPixMap& image) {
+    u8 most = 0;
+    for (i32 y = 61; y < image.GetHeight(); ++y) {
+      const u8* const row = image.GetRow(y);
+      most = std::max(most, *std::max_element(row, row + image.GetRowSize()));
+    }
+    return most;
+  };
+  EXPECT_EQ(findMostBelow(*picture), 0);
+  EXPECT_GT(findMostBelow(*black), 0);
+}
+
 TEST_F(Pages, BecomeGray) {
   for (const char* key : {"TR_Reduce", "TR_Rasterize"}) Set(key, "1");
   Set("TR_RasterResolution", "72");

@@ -176,7 +176,7 @@ void BVMediaWedgePlacement::PlaceOnPage(PDFDoc* doc, const PDFObj& page, bool en
     const i32 edge = edges.Find(wedge);
     PDFDoc* const source = wedge.GetDocument();
     const PDFObj form = MakePDFPageForm(source, GetPDFPages(source).GetAt(0), doc);
-    const BVString name = BVString::Format("MediaWedge%u", form.GetObjNum());
+    const BVString name = BVString::Format("%s%u", kPDFMediaWedgeName, form.GetObjNum());
     if (!wedge.IsConverted()) SetPrivateValue(form, "SkipColorConversion"_pdf, true);
     GetPDFResourceCategory(page, "XObject"_pdf, true).DictSet(doc->InternName(name), form);
     if (!isEnclosed) EnclosePDFPageContents(doc, page);

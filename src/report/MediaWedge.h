@@ -9,6 +9,9 @@
 #include "pdf/object/Doc.h"
 #include "pdf/object/Geometry.h"
 
+// What the names of their forms begin with, among the resources of a page.
+inline constexpr char kPDFMediaWedgeName[] = "MediaWedge";
+
 // A value; copies share the loaded page.
 class BVMediaWedge {
  public:

@@ -39,7 +39,7 @@ class TransparencyReduction {
   void AddProfile(u32 colorType, BVProfileSpec press, BVArray<BVString>& arguments) const;
   void AddPressInks(BVProfileSpec press, BVArray<BVString>& arguments) const;
   void Flatten(bool losesOverprint, const BVProfileSpec& press);
-  BVFileSpec LeaveOutAnnotations(const BVFileSpec& file);
+  BVFileSpec LeaveOutNeighbors(const BVFileSpec& file);
   void Rasterize(const PDFInfo& converted);
   BVString ChooseColorSpace(const PDFInfo& converted) const;
   PDFPageRange GetRange() const;
