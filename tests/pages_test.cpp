@@ -595,6 +595,94 @@ TEST_F(Pages, HaveOneCurveForGrayAndBlack) {
   }
 }
 
+// Also where a tone curve follows.
+TEST_F(Pages, PrintMixedColorsAsThoseBesideThem) {
+  std::string curves = "<TransferCurveSet>";
+  for (const std::string ink : {"Cyan", "Magenta", "Yellow", "Black"}) {
+    curves += "<TransferCurve Separation=\"" + ink + "\" Curve=\"0 0 0.5 0.3 1 1\"/>";
+  }
+  Put("curves.xml", curves + "</TransferCurveSet>");
+  const std::string file = folder + "curves.xml";
+  const struct {
+    const char *document, *destination, *painted, *mixed;
+  } cases[] = {
+      {"srgb.icc", "default_cmyk.icc", "1 .5 .5 rg", "1 0 0 rg"},
+      {"srgb.icc", "default_cmyk.icc", ".5 .5 1 rg", "0 0 1 rg"},
+  };
+  for (const auto& c : cases) {
+    Put("in.pdf",
+        MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                 "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                 "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
+                 "/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
+                 MakeStreamObject("", c.painted + std::string(" 0 0 60 60 re f /Half gs ") +
+                                          c.mixed + " 60 0 60 60 re f")}));
+    ChooseDevices("2", c.document, c.destination);
+    Set("GradationsFile", file.c_str());
+    for (const char* key :
+         {"ApplyGradationsFile", "ApplyGradationsImages", "ApplyGradationsVector", "TR_Reduce"}) {
+      Set(key, "1");
+    }
+    ASSERT_EQ(Convert("flat.pdf"), "");
+    EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+    for (const auto& [ink, plate] : Separate("flat.pdf", 1)) {
+      const u8* const row = plate->GetRow(30);
+      EXPECT_NEAR(row[90], row[30], 3) << c.destination << c.painted << ink;
+    }
+  }
+}
+
+// Light meets inks after the conversion.
+TEST_F(Pages, HaveNoMoreInkWhereTheyMix) {
+  const auto findMostInk = [this](const char* content) {
+    Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                           "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                           "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
+                           "/Resources<</ExtGState<</Blend<</BM/Multiply>>>>>>>>",
+                           MakeStreamObject("", content)}));
+    EXPECT_EQ(Convert("flat.pdf"), "");
+    EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+    std::vector<i32> total(120);
+    for (const auto& [ink, plate] : Separate("flat.pdf", 1)) {
+      for (size_t x = 0; x < total.size(); ++x) total[x] += plate->GetRow(30)[x];
+    }
+    return *std::max_element(total.begin(), total.end()) / 2.55;
+  };
+  ChooseDevices("2", "srgb.icc", "default_cmyk.icc");
+  Set("TR_Reduce", "1");
+  const char* const black = "0 0 0 rg 0 0 60 60 re f /Blend gs 1 0 0 rg 60 0 60 60 re f";
+  const double most = findMostInk(black);
+  EXPECT_LE(findMostInk(".1 0 0 rg 0 0 120 60 re f /Blend gs .2 g 60 0 60 60 re f"), most + 1);
+}
+
+// Documents for a screen have no inks in which spot colours could be mixed with what is below.
+TEST_F(Pages, ForAScreenKeepTheirBlackBesideVarnish) {
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Over<</OP true"
+               "/op true/OPM 1>>/Half<</ca .5>>>>/ColorSpace<</Varnish[/Separation/Varnish"
+               "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 0 0 .1]>>]>>>>>>",
+               MakeStreamObject("",
+                                "0 g 0 0 40 60 re f 1 0 0 rg 40 0 40 60 re f "
+                                "q /Half gs 80 0 40 60 re f Q "
+                                "/Over gs /Varnish cs 1 scn 60 0 20 60 re f")}));
+  ChooseDevices("2", "srgb.icc", "default_cmyk.icc");
+  Set("TR_Reduce", "1");
+  Set("SpotColorsConversion", "1");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  const Plates plates = Separate("flat.pdf", 1);
+  for (const auto& [ink, plate] : plates) {
+    EXPECT_EQ(plate->GetRow(30)[20] > 20, ink == "Black") << ink;
+  }
+  EXPECT_GT(plates.at("Magenta")->GetRow(30)[70], 150);
+  // On a screen it hides that, and somebody should know.
+  ChooseDevices("2", "srgb.icc", "srgb.icc");
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  EXPECT_NE(Text("report.txt").find("OverprintHidesColors"), std::string::npos);
+}
+
 // Ghostscript knows only one range of their samples.
 TEST_F(Pages, HaveLabImagesInTheirColors) {
   const std::string image = "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace",

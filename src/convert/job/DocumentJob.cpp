@@ -188,7 +188,9 @@ void DocumentJob::NoteFindings() {
   if (!job_.report || !info_.HasPDFInfo()) return;
   pageCount_ = info_.GetPDFInfo().GetPages().GetCount();
   hasPrintingOrder_ = info_.GetPDFInfo().GetPrintingOrder().GetChannelCount() > 0;
-  if (info_.nesting == Nesting::kNone && !isReduced_) pagesThatHide_ = info_.FindPagesThatHide();
+  // Flattened pages have mixed their inks before.
+  const bool mayHide = !isReduced_ || (info_.losesOverprint && !info_.HasOwnInks());
+  if (info_.nesting == Nesting::kNone && mayHide) pagesThatHide_ = info_.FindPagesThatHide();
 }
 
 // White needs no line of its own on these pages.
@@ -384,7 +386,7 @@ void DocumentJob::Run() {
     info_.GetPDFInfo().WriteSummary(job_.report, withDetails ? u32{PDFInfo::kWithDetails} : 0);
   }
   if (isPDF_ && settings_.TR_Reduce) {
-    reduction_.emplace(info_, progress_);
+    reduction_.emplace(info_, matcher_, progress_);
     isReduced_ = reduction_->Begin();
   }
   SettleForPages();

@@ -7,6 +7,7 @@
 #include "base/core/Error.h"
 #include "base/platform/System.h"
 #include "base/settings/ReportWarning.h"
+#include "color/space/Colors.h"
 #include "convert/job/PendingOutputs.h"
 #include "convert/pdf/PagePaint.h"
 #include "pdf/document/Info.h"
@@ -195,6 +196,12 @@ PDFInfo& ProcessingInfo::GetPDFInfo() {
     isProtected_ = !document_->GetEncrypt().IsNull();
   }
   return *pdfInfo_;
+}
+
+bool ProcessingInfo::HasOwnInks() const {
+  BVProfileSpec source = sourceProfile;
+  const u32 type = source.IsDefined() ? source.GetProfile()->GetColorSpace() : u32{kColorCMYK};
+  return type != kColorGray && BVColors::IsInkType(type);
 }
 
 BVArray<i32> ProcessingInfo::FindPagesThatHide() {

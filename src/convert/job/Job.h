@@ -73,6 +73,8 @@ class ProcessingInfo {
   // file, and nobody changes the document.
   PDFDoc& GetDocument();
   PDFInfo& GetPDFInfo();
+  // Whether the colours of the document are those of a press; gray and RGB are none.
+  bool HasOwnInks() const;
   // The numbers of its pages where colours that overprint would hide in the result what is below.
   BVArray<i32> FindPagesThatHide();
   bool HasPDFInfo() const { return static_cast<bool>(pdfInfo_); }

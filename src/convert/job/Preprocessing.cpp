@@ -66,13 +66,21 @@ void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages, PageColors co
   };
   for (i32 kind = 0; kind < kObjectKindCount; ++kind) {
     copy(key::Conversion[kind]);
-    // Straight to the destination would pass over the document's colours.
-    if (info.settings.Conversion[kind] == kObjectsStraight) {
-      const bool isLight =
-          kind == kRGBImage || kind == kRGBVector || kind == kLabImage || kind == kLabVector;
-      const bool stays = isLight && colors == PageColors::kInksAlone;
-      options.SetInt(key::Conversion[kind], stays ? kObjectsStay : kObjectsToDocument);
+    // Straight to the destination would pass over the document's colours. Gray may be black ink,
+    // which goes the way of CMYK.
+    constexpr i32 kAsBlackInk = 3;
+    const bool isBlack = info.settings.Conversion[kind] == kAsBlackInk;
+    const i32 way = info.settings.Conversion[isBlack ? kind - kGrayImage + kCMYKImage : kind];
+    if (way != kObjectsStraight) continue;
+    const bool isLight =
+        kind == kRGBImage || kind == kRGBVector || kind == kLabImage || kind == kLabVector;
+    if (colors == PageColors::kOnTheirWay || (isLight && colors == PageColors::kInksAlone)) {
+      options.SetInt(key::Conversion[kind], kObjectsStay);
+    } else if (!isBlack) {
+      options.SetInt(key::Conversion[kind], kObjectsToDocument);
     }
+  }
+  for (i32 kind = 0; kind < kObjectKindCount; ++kind) {
     copy(key::SrcProfile[kind]);
     copy(key::Mode[kind]);
     copy(key::ApplyEmbedded[kind]);
@@ -92,7 +100,7 @@ void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages, PageColors co
   options.SetString(key::SpotColorsConversion, "0");
   options.SetString(key::PreserveOverprint, "1");
   options.SetString(key::ImageCompressionMethod, "ZIP");
-  options.SetBool(key::HidePages, colors == PageColors::kInksAlone);
+  options.SetBool(key::HidePages, colors != PageColors::kAll);
   options.SetInt(key::PageRangeOption, PDFPageRange::kListed);
   options.SetString(key::PageRange,
                     BVString::IntArrayToString(pages).TrimChars().ReplaceChar(' ', ','));

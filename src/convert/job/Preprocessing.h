@@ -10,6 +10,8 @@ void AddFlatteningOptions(u32 resultType, BVDataBase& settings);
 // with 1.
 enum class PageColors {
   kAll,
-  kInksAlone,  // the others go their own way to the result. All other pages are hidden
+  // Others go their own way to the result. All other pages are hidden.
+  kInksAlone,
+  kOnTheirWay,  // those that pass the document's colours anyway
 };
 void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages, PageColors colors);

@@ -1,5 +1,8 @@
 #include "convert/pdf/PageColors.h"
 
+#include <algorithm>
+#include <set>
+
 #include "color/space/ColorTypes.h"
 #include "convert/pdf/Elements.h"
 #include "pdf/content/PaintScan.h"
@@ -9,6 +12,16 @@
 #include "pdf/filter/JPX.h"
 
 namespace {
+
+// Which is paper in all spaces.
+bool IsWhite(const PDFObj& space, const BVArray<PDFObj>& color) {
+  const u32 type = GetPDFColorSpaceType(space);
+  const double white = type == kColorGray || type == kColorRGB ? 1 : 0;
+  return type && type != kColorLab && !color.IsEmpty() &&
+         std::all_of(color.begin(), color.end(), [white](const PDFObj& value) {
+           return value.IsNumber() && value.GetReal() == white;
+         });
+}
 
 class Scan : public PDFPaintScan {
  public:
@@ -38,7 +51,13 @@ class Scan : public PDFPaintScan {
       const BVArray<PDFObj>& color = element.GetGraphicState().GetColorValues(side);
       const bool isPattern = GetPDFColorSpaceFamily(space) == "Pattern"_pdf && !color.IsEmpty() &&
                              color.Last().GetType() == PDFObj::kName;
-      isPattern ? LookAtPattern(color.Last().GetName(), space) : Add(space);
+      if (isPattern) {
+        LookAtPattern(color.Last().GetName(), space);
+      } else {
+        const bool hasOneColor =
+            element.IsPathPainting() || element.IsText() || IsImageMask(element);
+        Add(space, hasOneColor && IsWhite(space, color));
+      }
     }
   }
 
@@ -47,14 +66,15 @@ class Scan : public PDFPaintScan {
 
   Scan& GetPage() { return parent_ ? parent_->GetPage() : *this; }
 
-  // The colour spaces and patterns that a form may paint with.
+  // The colour spaces and patterns that a form may paint with, or white.
   PDFSeenForms::Place GetPlace() const {
     PDFSeenForms::Place place{};
     for (const i32 side : {PDFGraphicState::kFill, PDFGraphicState::kStroke}) {
       const BVArray<PDFObj>& color = state_.GetColorValues(side);
       place[2 * side] = state_.GetColorSpace(side).GetSameHash();
       const bool isPattern = !color.IsEmpty() && color.Last().GetType() == PDFObj::kName;
-      if (isPattern) place[2 * side + 1] = color.Last().GetSameHash();
+      place[2 * side + 1] =
+          isPattern ? color.Last().GetSameHash() : IsWhite(state_.GetColorSpace(side), color);
     }
     return place;
   }
@@ -81,9 +101,10 @@ class Scan : public PDFPaintScan {
     const PDFObj pattern = GetResource("Pattern"_pdf, name);
     if (pattern.GetType() == PDFObj::kStream) {
       LookInto(pattern);
-      if (space.GetType() == PDFObj::kArray) Add(space.ArrayAt(1));  // of a tile without colours
+      // Of a tile without colours.
+      if (space.GetType() == PDFObj::kArray) Add(space.ArrayAt(1), false);
     } else if (pattern.GetType() == PDFObj::kDict) {
-      Add(pattern.DictGet("Shading"_pdf).DictGet("ColorSpace"_pdf));
+      Add(pattern.DictGet("Shading"_pdf).DictGet("ColorSpace"_pdf), false);
     }
   }
 
@@ -102,9 +123,12 @@ class Scan : public PDFPaintScan {
     return space;
   }
 
-  void Add(const PDFObj& space) {
+  void Add(const PDFObj& space, bool isWhite) {
     const PDFObj base = GetPDFBaseColorSpace(space);
     if (base.IsNull()) return;
+    if (!isWhite && GetPage().spaces_.insert(base.GetSameHash()).second) {
+      colors_.spaces.push_back(base);
+    }
     const u32 type = GetPDFColorSpaceType(base);
     if (HasPDFNamedInks(base)) {
       colors_.hasNamedInks = true;
@@ -124,6 +148,7 @@ class Scan : public PDFPaintScan {
   std::set<u64> fonts_;  // whose glyphs are known, of a page
   const PDFAtom shape_ = doc_->InternName("d1");
   bool isShape_ = false;  // a glyph in the colour of its text
+  std::set<u64> spaces_;  // of a page
 };
 
 }  // namespace

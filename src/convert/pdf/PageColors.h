@@ -2,14 +2,17 @@
 // paint, and in which space transparent objects are mixed, does not count.
 #pragma once
 
+#include <vector>
+
 #include "pdf/object/Doc.h"
 
 struct PDFPageColors {
   bool HasAny() const { return hasRGB || hasCMYK || hasLab || hasNamedInks; }  // but gray
 
   bool hasRGB = false, hasCMYK = false, hasLab = false;
-  bool hasNamedInks = false;  // some of these have plates of their own
-  PDFObj rgbSpace;            // the first one that is ICC-based
+  bool hasNamedInks = false;   // some of these have plates of their own
+  PDFObj rgbSpace;             // the first one that is ICC-based
+  std::vector<PDFObj> spaces;  // each once, but for those that paint nothing but white
 };
 
 PDFPageColors FindPDFPageColors(const PDFObj& page);

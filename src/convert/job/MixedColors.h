@@ -1,0 +1,34 @@
+// Tells which documents can be mixed before their colours are converted. What is transparent then
+// is the colour that it is in the document, and gets all that stands behind the conversion: ink
+// limits, tone curves, corrections.
+//
+// That needs colours of one kind. RGB that goes straight to a press and the inks beside it only
+// meet there.
+#pragma once
+
+#include <map>
+
+#include "color/space/ColorTypes.h"
+#include "match/ICCColorMatcher.h"
+#include "pdf/object/Doc.h"
+
+class MixedColors {
+ public:
+  // The matcher lasts longer.
+  explicit MixedColors(BVICCColorMatcher& matcher);
+
+  // Whether all colours of the page are in one space, once those are in that of the document which
+  // go there on their way to the result anyway.
+  bool AreOfOneSpace(const PDFObj& page);
+
+ private:
+  using Profile = BVPtr<BVICCProfile>;  // null for what nobody describes
+
+  u32 FindType(const PDFObj& space, Profile& screen);
+  Profile ReadProfile(const PDFObj& space, const BVColorSpaceEntry& entry);
+
+  BVICCColorMatcher& matcher_;
+  const bool hasRulesForDrawings_;
+  u32 documentType_ = kColorCMYK;    // for all presses that have these inks; 0 for others
+  std::map<u64, Profile> profiles_;  // of the document's streams
+};

@@ -1,0 +1,98 @@
+#include "convert/job/MixedColors.h"
+
+#include <fstream>
+#include <gtest/gtest.h>
+
+#include "device/profile/DefaultProfiles.h"
+#include "link/Profiles_test.h"
+#include "pdf/document/PageTree.h"
+#include "pdf/object/Doc_test.h"
+
+namespace {
+
+const std::string kBox = " 0 0 9 9 re f ", kRed = "1 0 0 rg" + kBox, kCyan = "1 0 0 0 k" + kBox;
+
+class PageOfMixedColors : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (!HasProfiles()) GTEST_SKIP() << "no profiles here";
+    const BVProfileSpec press(kPressFile), screen(GetDefaultProfile("sRGB"));
+    for (const u32 use : {kUseImage, kUseVector}) {
+      for (const u32 type : {kColorRGB, kColorCMYK, kColorGray, kColorLab}) {
+        BVColorSpaceEntry& entry = matcher_.GetColorSpaceEntry(use, type);
+        entry.profile = type == kColorRGB ? screen : press;
+        entry.converts = entry.appliesEmbedded = true;
+        if (type == kColorGray) entry.grayMode = BVColorSpaceEntry::kBlackInk;
+      }
+    }
+    Choose(screen, false);
+  }
+  void Choose(const BVProfileSpec& document, bool isOnTheWay) {
+    matcher_.settings.docColorSpaceProfile = document;
+    for (const u32 use : {kUseImage, kUseVector}) {
+      for (const u32 type : {kColorRGB, kColorCMYK, kColorGray, kColorLab}) {
+        matcher_.GetColorSpaceEntry(use, type).convertsToDocument = isOnTheWay;
+      }
+    }
+  }
+  bool IsOfOneSpace(const std::string& content, const std::string& group = "") {
+    const auto pack = [](const BVFileSpec& file) {
+      std::ifstream data(file.GetPath().CStr(), std::ios::binary);
+      return MakeStreamObject("/N 3", {std::istreambuf_iterator<char>(data), {}});
+    };
+    const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+    document->Open(MakeInput(
+        MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
+                 "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R" + group +
+                     "/Resources<</ColorSpace<</sRGB[/ICCBased 5 0 "
+                     "R]/Wide[/ICCBased 6 0 R]"
+                     "/Gold[/Separation/Gold/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]>>>>>>",
+                 MakeStreamObject("", content), pack(kScreenFile), pack(kAdobeFile)})));
+    return MixedColors(matcher_).AreOfOneSpace(GetPDFPages(document.Get())[0]);
+  }
+
+  BVICCColorMatcher matcher_{nullptr};
+};
+
+TEST_F(PageOfMixedColors, HasThemInOneSpace) {
+  const struct {
+    std::string content;
+    bool inScreen, inPress;  // documents
+  } cases[] = {
+      {kRed, true, true},
+      {kCyan, true, true},
+      {kRed + kCyan, false, false},
+      {kRed + "0 g" + kBox, false, false},
+      {kCyan + "0 g" + kBox, true, true},
+      {"1 g" + kBox + kRed + "0 0 0 0 k" + kBox, true, true},  // white is paper everywhere
+      {"1 1 1 rg" + kBox + kCyan, true, true},
+      {kRed + "/sRGB cs 1 0 0 scn" + kBox, true, true},
+      {kRed + "/Wide cs 1 0 0 scn" + kBox, false, false},
+      {"/Wide cs 1 0 0 scn" + kBox, true, true},
+      {"/Gold cs 1 scn" + kBox + kCyan, false, true},
+      {"/Gold cs 1 scn" + kBox + kRed, false, false},
+  };
+  for (const auto& c : cases) EXPECT_EQ(IsOfOneSpace(c.content), c.inScreen) << c.content;
+  Choose(BVProfileSpec(kPressFile), false);
+  for (const auto& c : cases) EXPECT_EQ(IsOfOneSpace(c.content), c.inPress) << c.content;
+  EXPECT_FALSE(IsOfOneSpace(kRed, "/Group<</S/Transparency/CS/DeviceCMYK>>"));
+}
+
+TEST_F(PageOfMixedColors, HasThemInTheDocumentsOwnOnTheirWay) {
+  Choose(BVProfileSpec(kPressFile), true);
+  EXPECT_TRUE(IsOfOneSpace(kRed + kCyan + "/Wide cs 1 0 0 scn" + kBox));
+}
+
+// It becomes an image, and these may go another way than text and graphics.
+TEST_F(PageOfMixedColors, AreConvertedLikeImages) {
+  EXPECT_TRUE(IsOfOneSpace(kRed));
+  for (const auto& key : {key::PreservePureBlack, key::PreserveText}) {
+    matcher_.settings.configuration.SetString(key, "1");
+    EXPECT_FALSE(IsOfOneSpace(kRed));
+    matcher_.settings.configuration.SetString(key, "0");
+  }
+  matcher_.GetColorSpaceEntry(kUseVector, kColorRGB).converts = false;
+  EXPECT_FALSE(IsOfOneSpace(kRed));
+}
+
+}  // namespace
