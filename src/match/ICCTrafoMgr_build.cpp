@@ -272,6 +272,8 @@ BVPtr<BVTrafo> NewPureBlackTrafo(const BVProfileChain& chain) {
 
 BVPtr<BVTrafo> NewInkTrafo(const BVTrafoRequest& request) {
   const BVSpotColorRulesLib noRules;
+  // Black beside a spot colour, as where a gradient begins, is that of text.
+  const bool isText = request.chain.use == kUseVector && !request.isInkAlone;
   return BVTrivoCMM::Get()->NewSpotColorTrafo(
       request.chain, {.inks = &request.inks,
                       .libraries = request.spotColors.GetOrNull(),
@@ -279,6 +281,7 @@ BVPtr<BVTrafo> NewInkTrafo(const BVTrafoRequest& request) {
                       .measurements = request.measurements.GetOrNull(),
                       .document = request.document,
                       .destination = request.destination,
+                      .process = isText ? NewPureBlackTrafo(request.chain) : nullptr,
                       .isInkAlone = request.isInkAlone});
 }
 

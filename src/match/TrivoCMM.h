@@ -73,6 +73,7 @@ class BVTrivoCMM {
     const BVSpotColorRulesLib* rules = nullptr;
     BVLib<BVSpotMeasurement>* measurements = nullptr;  // may be null, as the next two
     BVPtr<BVICCProfile> document, destination;
+    BVPtr<BVTrafo> process;   // converts the process colours; null: the chain does
     bool isInkAlone = false;  // nothing is ever printed beside the ink
   };
   BVPtr<BVTrafo> NewSpotColorTrafo(const BVProfileChain& chain, const SpotColors& colors);

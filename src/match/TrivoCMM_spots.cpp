@@ -54,8 +54,12 @@ void FindInkProfiles(const BVProfileChain& chain, BVPtr<BVICCProfile>& document,
 
 BVPtr<BVTrafo> BVTrivoCMM::NewSpotColorTrafo(const BVProfileChain& chain,
                                              const SpotColors& colors) {
-  const BVPtr<BVTrafoList> process = BVNew<BVTrafoList>();
-  AppendChainTrafos(process.Get(), chain);
+  BVPtr<BVTrafo> process = colors.process;
+  if (!process) {
+    const BVPtr<BVTrafoList> list = BVNew<BVTrafoList>();
+    AppendChainTrafos(list.Get(), chain);
+    process = list;
+  }
   BVArray<BVSpotColor> spots;
   BVArray<BVSpotColorRule> rules;
   CollectInkSpotColors(*colors.inks, colors.libraries, *colors.rules, chain.use, spots, rules);

@@ -18,7 +18,7 @@
 #include "device/profile/ICCProfilePrtr.h"
 #include "icc/profile/ProfileSettings.h"
 #include "icc/trafo/ConcatProfiles.h"
-#include "match/ColorMatcher.h"
+#include "match/ICCColorMatcher.h"
 #include "match/ICCTrafoMgr.h"
 #include "match/ProfileNames.h"
 #include "match/TrivoPresets.h"
@@ -494,6 +494,33 @@ TEST_F(TrivoCMM, TextStaysPureBlackWherePicturesNeedAMixture) {
   const BVVector near = text->Apply(BVVector(4, kColorCMYK, 0, 0, 0, 97));
   EXPECT_GT(near[3], picture->Apply(black)[3] + 2);
   EXPECT_LT(near[3], 98);
+
+  // Nor does a spot colour beside it, as where a gradient begins.
+  BVSpotColorRule gold;
+  gold.SetName("Gold");
+  gold.conversion = BVSpotColorRule::kFixed;
+  gold.SetDstValue(BVVector(4, kColorCMYK, 0, 30, 80, 0));
+  const BVPtr<BVICCTrafoMgr> cache = BVNew<BVICCTrafoMgr>();
+  BVICCColorMatcher matcher(cache.Get());
+  matcher.settings.configuration = options;
+  matcher.settings.docColorSpaceProfile = BVProfileSpec(newspaper);
+  matcher.settings.documentConversionIntent = kIntentRelative;
+  matcher.settings.documentConversionTrivoLink = true;
+  matcher.settings.dstProfile = BVProfileSpec(Load(kPress));
+  matcher.settings.spotColorRules = BVNew<BVSpotColorRulesLib>();
+  matcher.settings.spotColorRules->AddItemCopy(gold);
+  const auto convert = [&](u32 use, double blackInk, double spotInk) {
+    matcher.GetColorSpaceEntry(use, kColorCMYK).converts = true;
+    BVColorSpaceRequest request;
+    request.use = use;
+    request.type = kColorCMYK;
+    request.inks = BVInkColorSpace(gold.GetName());
+    const double inks[] = {0, 0, 0, blackInk, spotInk};
+    return matcher.GetColorSpaceTrafo(request)->Apply(BVVector(5, FourCC("5CLR"), inks));
+  };
+  EXPECT_LT(MaxDistance(convert(kUseVector, 100, 0), black), 0.1);
+  EXPECT_LT(convert(kUseImage, 100, 0)[3], 90);
+  EXPECT_LT(MaxDistance(convert(kUseVector, 50, 100), convert(kUseImage, 50, 100)), 0.05);
 }
 
 TEST_F(TrivoCMM, InksOfOtherPressesKeepTheirColors) {
