@@ -595,7 +595,7 @@ TEST_F(Pages, HaveOneCurveForGrayAndBlack) {
   }
 }
 
-// Also where a tone curve follows.
+// Light, gray and inks, also where a tone curve follows.
 TEST_F(Pages, PrintMixedColorsAsThoseBesideThem) {
   std::string curves = "<TransferCurveSet>";
   for (const std::string ink : {"Cyan", "Magenta", "Yellow", "Black"}) {
@@ -607,7 +607,10 @@ TEST_F(Pages, PrintMixedColorsAsThoseBesideThem) {
     const char *document, *destination, *painted, *mixed;
   } cases[] = {
       {"srgb.icc", "default_cmyk.icc", "1 .5 .5 rg", "1 0 0 rg"},
-      {"srgb.icc", "default_cmyk.icc", ".5 .5 1 rg", "0 0 1 rg"},
+      {"srgb.icc", "default_cmyk.icc", ".5 g", "0 g"},
+      {"default_cmyk.icc", "ps_cmyk.icc", ".5 g", "0 g"},
+      {"default_cmyk.icc", "ps_cmyk.icc", ".3 0 .4 .1 k", ".6 0 .8 .2 k"},
+      {"default_cmyk.icc", "srgb.icc", ".3 0 .4 .1 k", ".6 0 .8 .2 k"},
   };
   for (const auto& c : cases) {
     Put("in.pdf",
@@ -632,7 +635,7 @@ TEST_F(Pages, PrintMixedColorsAsThoseBesideThem) {
   }
 }
 
-// Light meets inks after the conversion.
+// Also where light meets inks, which is after the conversion.
 TEST_F(Pages, HaveNoMoreInkWhereTheyMix) {
   const auto findMostInk = [this](const char* content) {
     Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
@@ -648,6 +651,13 @@ TEST_F(Pages, HaveNoMoreInkWhereTheyMix) {
     }
     return *std::max_element(total.begin(), total.end()) / 2.55;
   };
+  MakeConfiguration("Limit", {{"Type", "5"},
+                              {"Mode", "1"},
+                              {"DocumentColorSpaceProfile", "default_cmyk.icc"},
+                              {"TAC", "240"}});
+  Set("TR_Reduce", "1");
+  const char* const inks = ".7 .6 .6 .3 k 0 0 120 60 re f /Blend gs .5 .5 .5 .4 k 60 0 60 60 re f";
+  EXPECT_LE(findMostInk(inks), 241);
   ChooseDevices("2", "srgb.icc", "default_cmyk.icc");
   Set("TR_Reduce", "1");
   const char* const black = "0 0 0 rg 0 0 60 60 re f /Blend gs 1 0 0 rg 60 0 60 60 re f";

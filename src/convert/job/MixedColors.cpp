@@ -69,7 +69,7 @@ u32 MixedColors::FindType(const PDFObj& space, Profile& screen) {
   u32 type = GetPDFColorSpaceType(space);
   if (HasPDFNamedInks(space)) return documentType_ == kColorCMYK ? documentType_ : 0;
   const BVColorSpaceEntry* entry = matcher_.FindColorSpaceEntry(kUseImage, type);
-  if (!entry || !matcher_.ConvertsAlike(kUseImage, kUseVector, type)) return 0;
+  if (!entry || !matcher_.ConvertsTonesAlike(kUseImage, kUseVector, type)) return 0;
   if (type == kColorGray && (entry->grayMode == BVColorSpaceEntry::kBlackInk || !entry->converts)) {
     type = kColorCMYK;
     entry = matcher_.FindColorSpaceEntry(kUseImage, type);
