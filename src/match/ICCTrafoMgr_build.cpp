@@ -17,6 +17,7 @@
 #include "match/ColorMatcher.h"
 #include "match/DraftTrafo.h"
 #include "match/ICCTrafoMgr.h"
+#include "match/TintSteps.h"
 #include "math/trafo/RefTrafo.h"
 #include "math/trafo/TrafoList.h"
 
@@ -58,13 +59,6 @@ BVPtr<BVTrafo> NewTableFromRGB(const BVPtr<BVTrafo>& trafo) {
   return table;
 }
 
-// A document has many spaces for spot inks, and most of them are asked for a few colours: nodes are
-// computed when they are needed.
-BVPtr<BVTrafo> NewInkTable(const BVPtr<BVTrafo>& trafo, bool isBesideRGB) {
-  return isBesideRGB ? NewTableFromRGB(trafo)
-                     : NewTable(trafo, CalcInkGrid(*trafo), BVLinkGeneric::kOnDemand);
-}
-
 // From an ink alone to all inks of a transform, whose last one it is.
 BVPtr<BVTrafo> NewAloneTrafo(i32 channels) {
   const BVString ink("Ink");
@@ -81,6 +75,45 @@ BVPtr<BVTrafo> MakeAsFast(const BVPtr<BVTrafo>& part, const BVTrafo& chain, i32 
 
 BVPtr<BVTrafoList> Join(const BVPtr<BVTrafo>& first, const BVPtr<BVTrafo>& second) {
   return BVPtr<BVTrafoList>(new BVTrafoList{first, second}, true);
+}
+
+// With points that lie where the tints of the inks need them.
+BVPtr<BVTrafo> NewSteppedTable(const BVPtr<BVTrafoList>& trafo, const BVPtr<TintSteps>& steps,
+                               i32 grid, u32 options) {
+  const BVPtr<BVTrafoList> table = BVNew<BVTrafoList>(), output = BVNew<BVTrafoList>();
+  LinkTrafos(trafo.Get(), nullptr, table.Get(), output.Get(), grid);
+  table->Prepend(steps->NewInverse());
+  const BVPtr<BVLinkGenericTrafo> link = BVNew<BVLinkGenericTrafo>();
+  const u32 srcType = trafo->GetSrcType();
+  link->SetTrafoLists(trafo->GetSrcDim() > 1 ? steps.Get() : nullptr, table.Get(),
+                      output->GetCount() > 0 ? output.Get() : nullptr, srcType,
+                      trafo->GetDstType(srcType), grid, options);
+  return link;
+}
+
+// A document has many spaces for spot inks, and most of them are asked for a few colours: nodes are
+// computed when they are needed.
+BVPtr<BVTrafo> NewInkTable(const BVPtr<BVTrafoList>& trafo, const BVTrafoRequest& request) {
+  if (request.chain.srcType == kColorRGB) return NewTableFromRGB(trafo);
+  const i32 grid = CalcInkGrid(*trafo);
+  const i32 processInks = trafo->GetSrcDim() - request.inks.GetChannelCount();
+  if (const BVPtr<TintSteps> steps = TintSteps::New(request, processInks, grid)) {
+    return NewSteppedTable(trafo, steps, grid, BVLinkGeneric::kOnDemand);
+  }
+  return NewTable(trafo, grid, BVLinkGeneric::kOnDemand);
+}
+
+// An ink alone has the few nodes that a table of all inks has for it, so that its tints are the
+// same. Where they are no equal steps, many points take less room than curves.
+BVPtr<BVTrafo> NewAloneTable(const BVPtr<BVTrafoList>& trafo, const BVTrafoRequest& request,
+                             i32 grid) {
+  const BVPtr<TintSteps> steps = TintSteps::New(request, 0, grid);
+  if (!steps) return NewTable(trafo, grid);
+  const BVPtr<BVTrafoList> tints = Join(steps, NewSteppedTable(trafo, steps, grid, 0));
+  const BVPtr<BVLinkGenericTrafo> link = BVNew<BVLinkGenericTrafo>();
+  link->SetTrafoLists(nullptr, tints.Get(), nullptr, trafo->GetSrcType(), tints->GetDstType(0),
+                      BVLinkTable::kMaxGridPoints);
+  return link;
 }
 
 // The ink that gray stands for; -1 for none.
@@ -354,13 +387,12 @@ BVPtr<BVTrafo> BuildTrafo(const BVTrafoRequest& given) {
   const bool needsTable =
       !isForReport && !list->HasFast8() && list->GetSrcDim() <= BVLinkTable::kMaxInputs;
   if (request.isInkAlone) {
-    // The few nodes that a table of all inks has for this one, so that its tints are the same.
     const i32 grid = needsTable ? CalcInkGrid(*list) : 0;
     list->Prepend(NewAloneTrafo(list->GetSrcDim()));
-    if (needsTable) result = NewTable(list, grid);
+    if (needsTable) result = NewAloneTable(list, request, grid);
   } else if (needsTable) {
     result = request.inks.GetChannelCount() > 0
-                 ? NewInkTable(list, srcType == kColorRGB)
+                 ? NewInkTable(list, request)
                  : NewTable(list, kUsualGrid, hasDraft ? u32{BVLinkGeneric::kOnDemand} : 0);
   }
   if (request.correction) {

@@ -304,6 +304,28 @@ TEST_F(TrafoMgr, AnInkAloneHasTheTintsThatItHasBesideOthers) {
   }
 }
 
+// As that of a brown that a document shows in RGB: black begins late, and yellow reaches its end.
+TEST_F(TrafoMgr, TintsMayBendAnywhere) {
+  BVTrafoRequest request = MakeInkRequest({0, 100});
+  BVSpotColorRule& rule = request.rules->GetItemForWrite(0);
+  BVMatrix tints(4, 101, kColorCMYK);
+  for (i32 percent = 0; percent <= 100; ++percent) {
+    tints.At(2, percent) = std::min(100.0, 1.25 * percent);
+    tints.At(3, percent) = std::max(0.0, 3 * (percent - 70.0));
+  }
+  rule.SetDstValue(tints.GetColumn(100));
+  rule.dstTints = BVInkTints(tints);
+  const BVPtr<BVTrafo> besideOthers = manager_->GetTrafo(request);
+  request.isInkAlone = true;
+  const BVPtr<BVTrafo> alone = manager_->GetTrafo(request);
+  for (i32 percent = 0; percent <= 100; ++percent) {
+    const double inks[] = {0, 0, 0, 0, double{1} * percent};
+    const BVVector printed = alone->Apply(BVVector(1, kColor1CLR, percent));
+    EXPECT_LT(MaxDistance(printed, tints.GetColumn(percent)), 1.5) << percent;
+    EXPECT_LT(MaxDistance(printed, besideOthers->Apply(BVVector(5, FourCC("5CLR"), inks))), 0.1);
+  }
+}
+
 TEST_F(TrafoMgr, ManyThreadsGetOneTransform) {
   constexpr int kThreads = 16;
   std::vector<BVPtr<BVTrafo>> trafos(kThreads);
