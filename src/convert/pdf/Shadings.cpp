@@ -50,25 +50,49 @@ PDFObj PDFShadings::ConvertCopy(const PDFObj& shading, const PDFColorUse& use) {
   return shading;
 }
 
+// Thousands of gradients may share a function that takes a second.
+void PDFShadings::ConvertFunction(const PDFObj& shading, const PDFObj& oldSpace,
+                                  const PDFConvertedSpace& converted) {
+  PDFDoc& doc = *processor_.GetDoc();
+  BVTrafo* const trafo = converted.trafo.Get();
+  const i32 type = shading.DictGetInt("ShadingType"_pdf, 0);
+  const bool isMesh = type >= kFreeMesh;
+  const BVPtr<BVBuffer> meaning = BVNew<BVBuffer>();
+  meaning->PutString(BVString::Format("%p %d %d", static_cast<const void*>(trafo),
+                                      type == kFunctionBased, isMesh));
+  for (const PDFObj& part : {shading.DictGet("Function"_pdf), oldSpace, converted.space,
+                             shading.DictGet(isMesh ? "Decode"_pdf : "Domain"_pdf)}) {
+    meaning->PutText(" ");
+    doc.WriteObject(meaning.Get(), part, true, 0, 0);  // of an object, its number
+  }
+  KnownFunction& known = knownFunctions_[std::string(
+      reinterpret_cast<const char*>(meaning->GetData()), meaning->GetSize())];
+  if (known.result.IsNull()) {
+    if (type == kFunctionBased) {
+      ConvertPDFFunctionShading(doc, shading, oldSpace, converted.space, trafo, effort_);
+    } else {
+      const bool isCompatible = processor_.settings.ShadingCompatibility;
+      ConvertPDFShadingFunction(doc, shading, oldSpace, converted.space, trafo,
+                                isCompatible ? kPDFResample8Bits | kPDFResampleCoarse : 0);
+    }
+    known = {converted.trafo, functions_.Share(shading.DictGet("Function"_pdf))};
+  }
+  shading.DictSet("Function"_pdf, known.result);
+}
+
 void PDFShadings::ConvertColors(const PDFObj& shading, const PDFObj& oldSpace,
                                 const PDFConvertedSpace& converted) {
   PDFDoc& doc = *processor_.GetDoc();
   BVTrafo* const trafo = converted.trafo.Get();
   const i32 type = shading.DictGetInt("ShadingType"_pdf, 0);
   const bool isMesh = type >= kFreeMesh && type <= kTensorMesh;
-  if (type == kFunctionBased) {
-    ConvertPDFFunctionShading(doc, shading, oldSpace, converted.space, trafo, effort_);
-  } else if (type == kAxial || type == kRadial || (isMesh && shading.DictHas("Function"_pdf))) {
-    const bool isCompatible = processor_.settings.ShadingCompatibility;
-    ConvertPDFShadingFunction(doc, shading, oldSpace, converted.space, trafo,
-                              isCompatible ? kPDFResample8Bits | kPDFResampleCoarse : 0);
+  if (type <= kRadial || (isMesh && shading.DictHas("Function"_pdf))) {
+    ConvertFunction(shading, oldSpace, converted);
   } else if (type == kFreeMesh || type == kLatticeMesh) {
     ConvertPDFVertexMeshShading(doc, shading, oldSpace, converted.space, trafo);
   } else if (isMesh) {
     ConvertPDFPatchMeshShading(doc, shading, oldSpace, converted.space, trafo);
   }
-  const PDFObj function = shading.DictGet("Function"_pdf);
-  if (!function.IsNull()) shading.DictSet("Function"_pdf, functions_.Share(function));
   if (shading.DictGet("Background"_pdf).GetType() != PDFObj::kArray) return;
   const PDFObj background = shading.DictGet("Background"_pdf).Resolve().Clone();
   shading.DictSet("Background"_pdf, background);

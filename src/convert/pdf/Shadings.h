@@ -3,6 +3,9 @@
 // intent and black point. One document, one thread.
 #pragma once
 
+#include <map>
+#include <string>
+
 #include "convert/pdf/ColorSpaces.h"
 #include "convert/pdf/SharedFunctions.h"
 #include "pdf/object/Limits.h"
@@ -22,8 +25,16 @@ class PDFShadings {
   PDFObj ConvertCopy(const PDFObj& shading, const PDFColorUse& use);
   void ConvertColors(const PDFObj& shading, const PDFObj& oldSpace,
                      const PDFConvertedSpace& converted);
+  void ConvertFunction(const PDFObj& shading, const PDFObj& oldSpace,
+                       const PDFConvertedSpace& converted);
+
+  struct KnownFunction {
+    BVPtr<BVTrafo> trafo;  // nothing else may take its place in memory
+    PDFObj result;
+  };
 
   PDFColorProcessor& processor_;
   i64 effort_ = kPDFFreeFineTables;
   PDFSharedFunctions functions_;
+  std::map<std::string, KnownFunction> knownFunctions_;  // by all that they follow from
 };

@@ -44,6 +44,26 @@ TEST_F(Shadings, EqualFunctionsAreWrittenOnce) {
   EXPECT_NE(getFunction("A"), getFunction("C"));
 }
 
+// A table of a megabyte takes much longer than all that the gradients have of their own.
+TEST_F(Shadings, SharedFunctionsAreConvertedOnce) {
+  constexpr i32 kSamples = 400'000, kGradients = 300;
+  std::vector<std::string> objects = {MakeStreamObject(
+      "/FunctionType 0/Domain[0 1]/Range[0 1 0 1 0 1]/BitsPerSample 8/Size[400000]",
+      std::string(3 * kSamples, '\xff'))};
+  std::string content, names;
+  for (i32 i = 0; i < kGradients; ++i) {
+    const std::string name = "/S" + std::to_string(i);
+    content += name + " sh ";
+    names += name + " " + std::to_string(6 + i) + " 0 R";
+    objects.push_back("<</ShadingType 2/ColorSpace/DeviceRGB/Function 5 0 R/Coords[0 0 9 " +
+                      std::to_string(i) + "]>>");
+  }
+  Convert(content, "/Resources<</Shading<<" + names + ">>>>", objects);
+  const PDFObj last = GetPageResource("Shading"_pdf, "S299");
+  EXPECT_TRUE(last.DictGet("ColorSpace"_pdf).IsName("DeviceCMYK"_pdf));
+  EXPECT_LE(last.DictGet("Function"_pdf).DictGet("Size"_pdf).ArrayAt(0).GetInt(), 1 << 16);
+}
+
 TEST_F(Shadings, PatternsAreConvertedWithTheirPage) {
   Convert("/Pattern cs /T scn 0 0 9 9 re f /Pattern cs /S scn 0 0 9 9 re f",
           "/Resources<</Pattern<</T 5 0 R/S 6 0 R/U 7 0 R>>>>",

@@ -94,10 +94,12 @@ PDFObj NewSampledFunction(PDFDoc& document, const PDFObj& dictionary, const PDFO
   return document.NewStream(true, {MakeSamples(colors, bits)}, dictionary);
 }
 
-// Old samples keep their places: each step is halved as long as the result is small enough.
+// Old samples keep their places: each step is halved as long as the result is small enough. No page
+// shows millions of them.
 i32 ChooseSampleCount(const PDFObj& function, i32 most) {
+  constexpr i32 kMostVisible = 1 << 16;
   if (!IsOfType(function, kSampled)) return most;
-  i32 count = function.DictGet("Size"_pdf).ArrayAt(0).GetInt();
+  i32 count = std::min(function.DictGet("Size"_pdf).ArrayAt(0).GetInt(), kMostVisible);
   if (count < 2) return most;
   while (2 * i64{count} - 1 <= most) count = 2 * count - 1;
   return count;
@@ -123,19 +125,22 @@ PDFObj ResampleParts(PDFDoc& document, BVTrafo* trafo, const PDFObj& function, u
 }
 
 // Each gradient runs its programs anew, which may be long in all of them. They take from what the
-// document has for reading programs: so many of their numbers are done in the time of a byte.
+// document has for reading programs: so many of their numbers are done in the time of a byte. The
+// colors of large tables take as long as some bytes.
 void TakePrograms(PDFDoc& document, const PDFObj& function, const PDFShadingFunctions& functions,
                   i64 runs) {
-  constexpr i64 kNumbersOfByte = 4;
+  constexpr i64 kNumbersOfByte = 4, kUsualColors = 1 << 12, kBytesOfColor = 8;
   bool isProgram = IsOfType(function, kCalculator);
   const i32 parts = function.GetType() == PDFObj::kArray ? function.ArraySize() : 0;
   for (i32 i = 0; i < parts; ++i) {
     isProgram = isProgram || IsOfType(function.ArrayAt(i), kCalculator);
   }
-  if (!isProgram || document.TakeCalculatorBytes(functions.GetSize() * runs / kNumbersOfByte)) {
-    return;
-  }
-  ThrowPDFError(pdfErrBadData, "Gradients with too long programs", "PDFShading", __LINE__);
+  if (!isProgram && runs <= kUsualColors) return;
+  const i64 bytes = isProgram ? functions.GetSize() * runs / kNumbersOfByte : runs * kBytesOfColor;
+  if (document.TakeCalculatorBytes(bytes)) return;
+  ThrowPDFError(pdfErrBadData,
+                isProgram ? "Gradients with too long programs" : "Gradients with too many colors",
+                "PDFShading", __LINE__);
 }
 
 // Where the colours of a shading take their parameter from.

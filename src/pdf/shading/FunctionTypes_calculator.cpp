@@ -533,7 +533,13 @@ void PDFFunctionType4Trafo::ReadFunction(const PDFObj& function, PDFFunctionLimi
   MapBraceStream braces;
   braces.SetStream(function.OpenStream(PDFStream::kDecoded).Get());
   BVBuffer text;
-  ReadAll(&braces, text, static_cast<u64>(kPDFMaxCalculatorBytes.Get()));
+  const u64 most = static_cast<u64>(kPDFMaxCalculatorBytes.Get());
+  try {
+    ReadAll(&braces, text, most);
+  } catch (const BVError&) {
+    take(most);  // others that have the program would unpack as much again
+    throw;
+  }
   take(text.GetSize());
   constexpr u64 kUsualBytes = 1 << 14;
   if (text.GetSize() > kUsualBytes) stepsLeft_ = document->GetCalculatorSteps();
