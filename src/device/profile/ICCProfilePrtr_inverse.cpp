@@ -55,9 +55,12 @@ BVPtr<BVInkLimitTrafo> NewInkLimit(double inkTotal, const BVVector& darkestColor
 // gives straight lines up to the border.
 class BVColorLutExTrafo : public BVColorLutTrafo {
  public:
-  // Without a limit it takes all.
-  BVColorLutExTrafo(u32 srcType, BVPtr<BVTrafo> limit, double inkTotal)
-      : BVColorLutTrafo(srcType), limit_(std::move(limit)), inkTotal_(inkTotal) {}
+  // Without a limit it takes all. `toInks` follows behind the table, or is null.
+  BVColorLutExTrafo(u32 srcType, BVPtr<BVTrafo> limit, double inkTotal, BVPtr<BVTrafo> toInks)
+      : BVColorLutTrafo(srcType),
+        limit_(std::move(limit)),
+        toInks_(std::move(toInks)),
+        inkTotal_(inkTotal) {}
 
   void SetGridValue(i32 point, const BVVector& value) override {
     if (!limit_ || value.GetDim() < 3) return BVColorLutTrafo::SetGridValue(point, value);
@@ -66,13 +69,14 @@ class BVColorLutExTrafo : public BVColorLutTrafo {
     for (i32 i = 0; i < value.GetDim(); ++i) limited[i] = std::clamp(value[i], 0.0, 100.0);
     limited = limit_->Apply(limited);
     // Between two points, what is above 100 in one of them gives more ink than both have.
-    double room = std::max(inkTotal_ - limited.GetSum(), 0.0);
+    double room = std::max(inkTotal_ - ToInks(limited).GetSum(), 0.0);
     for (i32 i = 0; i < value.GetDim(); ++i) {
       if (value[i] < 0 && limited[i] <= 0.1) limited[i] = value[i];
       if (value[i] > 100 && limited[i] >= 99.9) {
-        const double more = std::min(value[i] - limited[i], room);
+        const double worth = GetInkOfLastTone(limited, i);
+        const double more = std::min(value[i] - limited[i], room / worth);
         limited[i] += more;
-        room -= more;
+        room -= more * worth;
       }
     }
     BVColorLutTrafo::SetGridValue(point, limited);
@@ -85,7 +89,14 @@ class BVColorLutExTrafo : public BVColorLutTrafo {
   }
 
  private:
-  BVPtr<BVTrafo> limit_;
+  BVVector ToInks(const BVVector& tones) const { return toInks_ ? toInks_->Apply(tones) : tones; }
+  // For each percent: where half the ink prints nearly as all of it, the last tones take the most.
+  double GetInkOfLastTone(BVVector tones, i32 ink) const {
+    tones[ink] = 99;
+    return std::max(100 - ToInks(tones)[ink], 1.0);
+  }
+
+  BVPtr<BVTrafo> limit_, toInks_;
   double inkTotal_;
 };
 
@@ -109,9 +120,8 @@ class TwoSteps : public BVTrafo {
 };
 
 BVPtr<BVColorLutTrafo> FitTable(const ColorPairs& all, const ColorPairs& printed, i32 gridSize,
-                                bool isColorimetric, const BVPtr<BVTrafo>& limit, double inkTotal,
+                                bool isColorimetric, const BVPtr<BVColorLutTrafo>& table,
                                 BVSubProgress& progress) {
-  const auto table = BVNew<BVColorLutExTrafo>(all.colors.GetType(), limit, inkTotal);
   table->InitFromPoints(all.colors, all.device, 0);
   if (!isColorimetric) {
     constexpr u32 kFit = BVColorLutTrafo::kUsualFit;
@@ -351,6 +361,9 @@ class InverseTable {
     return toTones_ ? toTones_->ApplyMatrix(inks) : inks;
   }
   BVPtr<BVTrafo> NewToneLimit() const;
+  BVPtr<BVColorLutTrafo> NewTable(u32 srcType) const {
+    return BVNew<BVColorLutExTrafo>(srcType, NewToneLimit(), inkTotal_, toInks_);
+  }
   // What the press prints of tones, with its inks kept within their limits.
   BVPtr<BVTrafo> NewPress() const {
     const auto press = BVNew<TwoSteps>(NewLimit(), task_.model);
@@ -430,7 +443,8 @@ BVPtr<BVColorLutTrafo> InverseTable::FitPairs(BVSubProgress& progress) {
   const i32 finer = 3 * task_.gridSize / 2;
   const i32 size = task_.KnowsInks() ? std::min(finer, kEnoughPoints)
                                      : std::max(task_.gridSize, std::min(finer, 33));
-  return FitTable(all, printed, size, task_.isColorimetric, NewToneLimit(), inkTotal_, progress);
+  return FitTable(all, printed, size, task_.isColorimetric, NewTable(all.colors.GetType()),
+                  progress);
 }
 
 // From the connection space to inks, by way of that table.
@@ -883,7 +897,7 @@ BVMatrix InverseTable::EvenInks(BVMatrix values, const BVArray<i32>& fixed) {
 // The points of the profile's own table, first by the chain, and then moved to what prints best.
 BVPtr<BVTrafo> InverseTable::NewGrid(BVSubProgress& progress) {
   const i32 size = task_.gridSize;
-  const auto grid = BVNew<BVColorLutExTrafo>(pcs_, NewToneLimit(), inkTotal_);
+  const BVPtr<BVColorLutTrafo> grid = NewTable(pcs_);
   grid->SetupTable(3, task_.forward.GetSrcDim(), pcs_, type_, BVArray<i32>(3, size),
                    BVTrafoLutTrafo::kPrecomputed);
   BVMatrix points(3, static_cast<i32>(grid->GetTable().GetGridPointCount()), pcs_);

@@ -99,19 +99,39 @@ TEST(ICCProfilePrtr, NoBlackDotsInLightColors) {
   EXPECT_LT(most, 0.3);
 }
 
+// Half the ink prints nearly as all of it, as with large inkjets that nobody has linearized, or
+// less so with a lower steepness.
+class EarlyFullPress : public TestPress {
+ public:
+  using TestPress::TestPress;
+  BVVector Apply(const BVVector& in) override {
+    BVVector inks = in;
+    for (i32 i = 0; i < in.GetDim(); ++i) {
+      inks[i] = 100 - 100 * std::pow(1 - in[i] / 100, steepness);
+    }
+    return TestPress::Apply(inks);
+  }
+
+  double steepness = 4;
+};
+
 // Light presses with little ink have saturated colours at the limit, where some inks just end.
+// Behind tone curves the last tones are worth more ink than others.
 TEST(ICCProfilePrtr, NoGridPointPassesTheInkLimit) {
   constexpr double kLimit = 220;
   const auto separation = NewColorSeparation("UCR", kFullInks, 0, 100, kLimit);
-  BVICCProfilePrtr profile;
-  profile.SetSeparation(separation.Get(), false);
-  TestPress press;
-  profile.CalcPrtrTables(&press, {0, 9, 0, 0, 17, 0, 0});
-  const BVMatrix inks =
-      profile.GetInverseTrafo(kIntentRelative)->ApplyMatrix(MakeGridPatches(kColorLab, 33));
-  double most = 0;
-  for (i32 i = 0; i < inks.GetCols(); ++i) most = std::max(most, inks.GetColumn(i).GetSum());
-  EXPECT_LT(most, kLimit + 0.5);
+  for (const double steepness : {1.0, 2.0}) {
+    EarlyFullPress press;
+    press.steepness = steepness;
+    BVICCProfilePrtr profile;
+    profile.SetSeparation(separation.Get(), false);
+    profile.CalcPrtrTables(&press, {0, 9, 0, 0, 17, 0, 0});
+    const BVMatrix inks =
+        profile.GetInverseTrafo(kIntentRelative)->ApplyMatrix(MakeGridPatches(kColorLab, 33));
+    double most = 0;
+    for (i32 i = 0; i < inks.GetCols(); ++i) most = std::max(most, inks.GetColumn(i).GetSum());
+    EXPECT_LT(most, kLimit + 0.5) << steepness;
+  }
 }
 
 class ThreeInks : public TestPress {
@@ -295,17 +315,6 @@ TEST(ICCProfilePrtr, DarkColorsComeBack) {
     }
   }
 }
-
-// Half the ink prints nearly as all of it, as with large inkjets that nobody has linearized.
-class EarlyFullPress : public TestPress {
- public:
-  using TestPress::TestPress;
-  BVVector Apply(const BVVector& in) override {
-    BVVector inks = in;
-    for (i32 i = 0; i < in.GetDim(); ++i) inks[i] = 100 - 100 * std::pow(1 - in[i] / 100, 4);
-    return TestPress::Apply(inks);
-  }
-};
 
 // A control wedge is made of them, and proofs are measured.
 TEST(ICCProfilePrtr, TintsAndOverprintsComeBackAsTheyWere) {
