@@ -299,6 +299,8 @@ BVPtr<BVTrafo> NewPureBlackTrafo(const BVProfileChain& chain) {
   }
   const BVPtr<BVTrafoList> colors = BVNew<BVTrafoList>();
   BVTrivoCMM::Get()->AppendChainTrafos(colors.Get(), chain);
+  // Between presses of one condition gray stays gray, which is black ink alone.
+  if (colors->GetSrcType() == kColorGray) return colors;
   if (hasLink && IsPureBlack(*colors, srcBlack, dstBlack)) return colors;
   return BVNew<PureBlackTrafo>(colors, srcBlack, dstBlack);
 }

@@ -523,6 +523,26 @@ TEST_F(TrivoCMM, TextStaysPureBlackWherePicturesNeedAMixture) {
   EXPECT_LT(MaxDistance(convert(kUseVector, 50, 100), convert(kUseImage, 50, 100)), 0.05);
 }
 
+TEST_F(TrivoCMM, GrayStaysBetweenPressesOfOneCondition) {
+  const BVPtr<BVICCProfile> press = Load(kPress), sameInOtherWords = Load(kPress);
+  press->SetTextTag(FourCC("targ"), "ICCHDAT FOGRA39");
+  sameInOtherWords->SetTextTag(FourCC("targ"), "ICCHDAT FOGRA39L");
+  BVTrivoCMM::Get()->InitPresets(nullptr, "");
+  BVDataBase options;
+  options.SetString(key::TrivoLinkMethod, "DigitalPrint");
+  options.SetString(key::CompareOutputConditions, "1");
+  for (const u32 use : {kUseVector, kUseImage}) {
+    BVTrafoRequest request;
+    request.chain.steps = {{press, kIntentRelative, BVProfileChain::kPresetLink},
+                           {sameInOtherWords, 0, 0}};
+    request.chain.options = &options;
+    request.chain.srcType = kColorGray;
+    request.chain.use = use;
+    const BVVector gray(1, kColorGray, 40);
+    EXPECT_EQ(BuildTrafo(request)->Apply(gray), gray);
+  }
+}
+
 TEST_F(TrivoCMM, InksOfOtherPressesKeepTheirColors) {
   const BVPtr<BVICCProfile> press = Load(kPress), three = OtherInks::NewProfile(kColor3CLR),
                             four = OtherInks::NewProfile(kColor4CLR, 0),
