@@ -611,6 +611,7 @@ TEST_F(Pages, PrintMixedColorsAsThoseBesideThem) {
       {"default_cmyk.icc", "ps_cmyk.icc", ".5 g", "0 g"},
       {"default_cmyk.icc", "ps_cmyk.icc", ".3 0 .4 .1 k", ".6 0 .8 .2 k"},
       {"default_cmyk.icc", "srgb.icc", ".3 0 .4 .1 k", ".6 0 .8 .2 k"},
+      {"default_cmyk.icc", "ps_cmyk.icc", "1 .5 .5 rg", "1 0 0 rg"},
   };
   for (const auto& c : cases) {
     Put("in.pdf",
@@ -658,6 +659,8 @@ TEST_F(Pages, HaveNoMoreInkWhereTheyMix) {
   Set("TR_Reduce", "1");
   const char* const inks = ".7 .6 .6 .3 k 0 0 120 60 re f /Blend gs .5 .5 .5 .4 k 60 0 60 60 re f";
   EXPECT_LE(findMostInk(inks), 241);
+  const char* const light = ".1 .1 0 rg 0 0 120 60 re f /Blend gs .1 0 0 rg 60 0 60 60 re f";
+  EXPECT_LE(findMostInk(light), 241);
   ChooseDevices("2", "srgb.icc", "default_cmyk.icc");
   Set("TR_Reduce", "1");
   const char* const black = "0 0 0 rg 0 0 60 60 re f /Blend gs 1 0 0 rg 60 0 60 60 re f";

@@ -1,5 +1,7 @@
 #include "convert/job/MatcherSettings.h"
 
+#include <map>
+
 #include "base/core/Error.h"
 #include "base/platform/System.h"
 #include "base/settings/Key.h"
@@ -34,6 +36,7 @@ class Setup {
   i32 GetDecidingKind(i32 kind, i32& conversion) const;
   u32 FindDocumentType() const;
   bool FitsDocument(BVProfileSpec& outputIntent, u32 documentType) const;
+  BVProfileSpec FindProfile(const BVString& source);
   void SetKind(i32 kind);
   void SetNColorDocument(u32 type);
   void SetGradations();
@@ -42,6 +45,7 @@ class Setup {
   BVICCColorMatcher& matcher_;
   BVColorMatcherSettings& settings_;
   BVProfileSpec document_;
+  std::map<BVString, BVProfileSpec> profiles_;
 };
 
 i32 Setup::GetDecidingKind(i32 kind, i32& conversion) const {
@@ -73,6 +77,15 @@ bool Setup::FitsDocument(BVProfileSpec& outputIntent, u32 documentType) const {
          GetProfileInkNames(*outputIntent.GetProfile(), false).IsCMYKBased(true);
 }
 
+// The very same one for pictures and text that name the same: those of the library have no file by
+// which anybody could tell.
+BVProfileSpec Setup::FindProfile(const BVString& source) {
+  if (source == kDocument) return document_;
+  const auto [known, isNew] = profiles_.try_emplace(source);
+  if (isNew) known->second = MakeProfileSpec(source);
+  return known->second;
+}
+
 void Setup::SetKind(i32 kind) {
   const u32 type = BVConfiguration::ColorTypeOfKind(kind);
   i32 conversion = 0;
@@ -85,7 +98,7 @@ void Setup::SetKind(i32 kind) {
   if (IsMissingDefaultProfile(source)) {
     entry.missingProfile = source;
   } else {
-    entry.profile = source == kDocument ? document_ : MakeProfileSpec(source);
+    entry.profile = FindProfile(source);
   }
   entry.intent = BVConfiguration::IntentCodeFromName(job_.Mode[deciding]);
   if (type != kColorLab) {
