@@ -614,13 +614,14 @@ TEST_F(Pages, PrintMixedColorsAsThoseBesideThem) {
       {"default_cmyk.icc", "ps_cmyk.icc", "1 .5 .5 rg", "1 0 0 rg"},
   };
   for (const auto& c : cases) {
-    Put("in.pdf",
-        MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
-                 "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
-                 "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
-                 "/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
-                 MakeStreamObject("", c.painted + std::string(" 0 0 60 60 re f /Half gs ") +
-                                          c.mixed + " 60 0 60 60 re f")}));
+    Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                           "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                           "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
+                           "/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
+                           MakeStreamObject("", c.painted +
+                                                    std::string(" 0 0 60 60 re f 0 g 0 0 9 9 re f "
+                                                                "/Half gs ") +
+                                                    c.mixed + " 60 0 60 60 re f")}));
     ChooseDevices("2", c.document, c.destination);
     Set("GradationsFile", file.c_str());
     for (const char* key :
@@ -632,6 +633,8 @@ TEST_F(Pages, PrintMixedColorsAsThoseBesideThem) {
     for (const auto& [ink, plate] : Separate("flat.pdf", 1)) {
       const u8* const row = plate->GetRow(30);
       EXPECT_NEAR(row[90], row[30], 3) << c.destination << c.painted << ink;
+      if (std::string(c.destination) == "srgb.icc") continue;
+      EXPECT_EQ(plate->GetRow(55)[4] > 20, ink == "Black") << c.document << c.painted << ink;
     }
   }
 }

@@ -9,26 +9,30 @@
 #include <map>
 
 #include "color/space/ColorTypes.h"
+#include "convert/pdf/PageColors.h"
+#include "convert/pdf/PageParts.h"
 #include "match/ICCColorMatcher.h"
-#include "pdf/object/Doc.h"
 
 class MixedColors {
  public:
   // The matcher lasts longer.
-  explicit MixedColors(BVICCColorMatcher& matcher);
+  MixedColors(BVICCColorMatcher& matcher, bool flattensOverprint);
 
   // Whether all colours of the page are in one space, once those are in that of the document which
-  // go there on their way to the result anyway.
+  // go there on their way to the result anyway. Gray may stand beside what is mixed of RGB.
   bool AreOfOneSpace(const PDFObj& page);
 
  private:
   using Profile = BVPtr<BVICCProfile>;  // null for what nobody describes
 
+  u32 FindCommonType(const std::vector<PDFObj>& spaces);
+  PDFObj LeaveMixed(const PDFObj& page);
   u32 FindType(const PDFObj& space, Profile& screen);
   Profile ReadProfile(const PDFObj& space, const BVColorSpaceEntry& entry);
 
   BVICCColorMatcher& matcher_;
-  const bool hasRulesForDrawings_;
+  const bool flattensOverprint_, hasRulesForDrawings_;
+  const std::shared_ptr<PDFMixedObjects> objects_ = NewPDFMixedObjects();
   u32 documentType_ = kColorCMYK;    // for all presses that have these inks; 0 for others
   std::map<u64, Profile> profiles_;  // of the document's streams
 };

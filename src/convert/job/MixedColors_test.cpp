@@ -44,11 +44,11 @@ class PageOfMixedColors : public testing::Test {
     document->Open(MakeInput(
         MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
                  "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R" + group +
-                     "/Resources<</ColorSpace<</sRGB[/ICCBased 5 0 "
+                     "/Resources<</ExtGState<</Half<</ca .5>>>>/ColorSpace<</sRGB[/ICCBased 5 0 "
                      "R]/Wide[/ICCBased 6 0 R]"
                      "/Gold[/Separation/Gold/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]>>>>>>",
                  MakeStreamObject("", content), pack(kScreenFile), pack(kAdobeFile)})));
-    return MixedColors(matcher_).AreOfOneSpace(GetPDFPages(document.Get())[0]);
+    return MixedColors(matcher_, false).AreOfOneSpace(GetPDFPages(document.Get())[0]);
   }
 
   BVICCColorMatcher matcher_{nullptr};
@@ -62,7 +62,6 @@ TEST_F(PageOfMixedColors, HasThemInOneSpace) {
       {kRed, true, true},
       {kCyan, true, true},
       {kRed + kCyan, false, false},
-      {kRed + "0 g" + kBox, false, false},
       {kCyan + "0 g" + kBox, true, true},
       {"1 g" + kBox + kRed + "0 0 0 0 k" + kBox, true, true},  // white is paper everywhere
       {"1 1 1 rg" + kBox + kCyan, true, true},
@@ -76,6 +75,14 @@ TEST_F(PageOfMixedColors, HasThemInOneSpace) {
   Choose(BVProfileSpec(kPressFile), false);
   for (const auto& c : cases) EXPECT_EQ(IsOfOneSpace(c.content), c.inPress) << c.content;
   EXPECT_FALSE(IsOfOneSpace(kRed, "/Group<</S/Transparency/CS/DeviceCMYK>>"));
+}
+
+// As in documents of office programs.
+TEST_F(PageOfMixedColors, HasBlackTextBesideThem) {
+  const std::string black = "0 g 50 50 9 9 re f ", mixture = "/Half gs " + kRed;
+  EXPECT_TRUE(IsOfOneSpace(black + mixture));
+  EXPECT_FALSE(IsOfOneSpace("0 g" + kBox + mixture));
+  EXPECT_FALSE(IsOfOneSpace(black + kCyan + mixture));
 }
 
 TEST_F(PageOfMixedColors, HasThemInTheDocumentsOwnOnTheirWay) {

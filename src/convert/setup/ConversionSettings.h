@@ -1,6 +1,7 @@
-// The settings that a conversion goes by. A job settles them at one place (JobSettings.h), and once
-// more when its pages have been flattened; whatever comes behind reads members. Each is called what
-// its key is called, but for the three that mean something else by then.
+// The settings that a conversion goes by. A job settles them at one place (JobSettings.h), and
+// completes them when it knows whether pages are to be flattened; whatever comes behind reads
+// members. Each is called what its key is called, but for the three that mean something else by
+// then.
 #pragma once
 
 #include "convert/setup/OptionValues.h"
