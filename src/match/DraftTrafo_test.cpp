@@ -11,6 +11,7 @@
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "link/Profiles_test.h"
+#include "match/ICCColorMatcher.h"
 
 namespace {
 
@@ -80,6 +81,20 @@ TEST_F(DraftTrafo, ThreadsSeeOneLinkWhateverTheyConvert) {
     EXPECT_EQ(results[i], Convert(*whole, i % 2 ? many : few)) << i;
     EXPECT_EQ(texts[i], text) << i;
   }
+}
+
+// Documents have many small ones.
+TEST_F(DraftTrafo, ServesPicturesWithProfilesOfTheirOwnFirst) {
+  if (!HasProfiles()) GTEST_SKIP() << "no profiles here";
+  const BVTrafoRequest profiles = MakeRequest();
+  BVICCColorMatcher matcher(BVICCTrafoMgr::Get());
+  matcher.settings.docColorSpaceProfile = BVProfileSpec(profiles.chain.steps.GetAt(1).profile);
+  BVColorSpaceEntry& entry = matcher.GetColorSpaceEntry(kUseImage, kColorRGB);
+  entry.converts = entry.convertsToDocument = entry.appliesEmbedded = entry.usesTrivoCMM = true;
+  BVColorSpaceRequest request;
+  request.use = kUseImage;
+  request.embedded = profiles.chain.steps.GetAt(0).profile;
+  EXPECT_EQ(matcher.GetColorSpaceTrafo(request)->ClassName(), std::string("BVDraftTrafo"));
 }
 
 // Threads that share pixels have no progress of the job.

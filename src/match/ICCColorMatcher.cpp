@@ -318,7 +318,8 @@ BVPtr<BVTrafo> BVICCColorMatcher::GetColorSpaceTrafo(BVColorSpaceRequest& reques
   trafo.measurements = settings.spotMeasurements;
   trafo.document = decision.document;
   trafo.requester = GetRequesterName();
-  trafo.hasManyPixels = request.use == kUseImage;
+  // Documents have small pictures with profiles of their own.
+  trafo.hasManyPixels = request.use == kUseImage && !request.embedded;
   return cache_->GetTrafo(trafo);
 }
 
