@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/core/AskHost.h"
 #include "base/core/Error.h"
 #include "base/platform/ModuleMgr.h"
 #include "chart/generate/PatchSetGenerator.h"
@@ -86,6 +87,7 @@ class PDFColorSpaces::Request {
   void ConvertICCBased();
   using NewCalProfile = BVPtr<BVICCProfile>(const PDFObj& space);
   void ConvertCalibrated(NewCalProfile* newProfile, u32 type);
+  void ConvertEmbedded();
   void SetResultSpace(u32 type);
   void ConvertDevice();
   void TagDevice(u32 type);
@@ -246,7 +248,7 @@ void PDFColorSpaces::Request::ConvertICCBased() {
   }
   request_.type = type;
   request_.embedded = profile;
-  result_.trafo = processor_.RequestTrafo(use_, request_);
+  ConvertEmbedded();
   if (!result_.trafo && !request_.output.IsDefined()) {
     result_.dependsOnUse = true;
     return;
@@ -262,6 +264,17 @@ void PDFColorSpaces::Request::ConvertICCBased() {
   }
   HideUnusedInks(request_.type);
   CompareUses(request_.type);
+}
+
+void PDFColorSpaces::Request::ConvertEmbedded() {
+  AskHost();
+  std::optional<PDFOwnProfiles>& known = owner_.ownProfiles_;
+  if (!known) known.emplace(*processor_.GetDoc());
+  const BVPtr<BVTrafo> way =
+      request_.embedded ? known->FindWay(request_.embedded) : BVPtr<BVTrafo>();
+  result_.trafo = processor_.RequestTrafo(use_, request_);
+  if (!way || !result_.trafo || result_.trafo->GetParam(BVTrafo::kOnlyGradation) == 1) return;
+  result_.trafo = BVPtr<BVTrafoList>(new BVTrafoList{way, result_.trafo}, true);
 }
 
 // Colours without a space for their result stay what they are.
@@ -283,7 +296,7 @@ void PDFColorSpaces::Request::ConvertCalibrated(NewCalProfile* newProfile, u32 t
   }
   request_.embedded = profile;
   request_.type = type;
-  result_.trafo = processor_.RequestTrafo(use_, request_);
+  ConvertEmbedded();
   if (result_.trafo) SetResultSpace(result_.trafo->GetDstType(request_.type));
   CompareUses(type);
 }

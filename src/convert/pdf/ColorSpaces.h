@@ -8,6 +8,7 @@
 
 #include "base/settings/GlobalSettings.h"
 #include "convert/pdf/ColorProcessor.h"
+#include "convert/pdf/OwnProfiles.h"
 
 struct PDFConvertedSpace {
   PDFObj space;               // null: the colours keep their space
@@ -85,6 +86,7 @@ class PDFColorSpaces {
   BVArray<InkLooks> inkLooks_;
   std::unordered_map<u32, BVPtr<BVICCProfile>> profiles_;  // by the numbers of their streams
   std::optional<u64> profileBudget_;                       // bytes that further ones may have
+  std::optional<PDFOwnProfiles> ownProfiles_;
   PDFObj labSpace_, namedCMYK_, noneSpace_;
   std::optional<PDFObj> paperSpace_;
   i32 depth_ = 0;

@@ -59,6 +59,9 @@ inline constexpr i64 kPDFMaxCalculatorSteps = 100'000'000;
 // and more for each byte of the file. A vertex takes some hundred, and real ones have several
 // bytes.
 inline constexpr i64 kPDFFreeMeshes = i64{256} << 20, kPDFMostMeshes = 100;
+// Profiles of a document's own colour spaces that are converted by links of their own: so many, and
+// one more for so many bytes of the file. Colours of others take the way through the nearest one.
+inline constexpr i64 kPDFFreeOwnProfiles = 100, kPDFBytesOfOwnProfile = 20'000;
 // Objects that a document may name without data for them: further ones take half a byte each.
 inline constexpr i64 kPDFFreeObjects = 100'000;
 // Bytes that an image codec may use for one image.
