@@ -317,8 +317,18 @@ void ConvertPDFVertexMeshShading(PDFDoc& document, const PDFObj& shading, const 
   constexpr i32 kEnough = 1000, kMaxRounds = 1000;
   constexpr double kVisible = 2;
   const u32 type = GetSourceType(trafo, sourceSpace), newType = trafo->GetDstType(type);
-  BVArray<PDFMeshVertex> vertices = ReadPDFVertexMesh(shading, BVColors::GetChannelCount(type));
+  const i32 components = BVColors::GetChannelCount(type),
+            newComponents = BVColors::GetChannelCount(newType);
   PDF2ColorTrafo toColor = MakeSourceTrafo(type, sourceSpace);
+  const auto convert = NewPDFColorTrafo(type, destinationSpace, trafo);
+  BVArray<PDFMeshVertex> vertices = ReadPDFVertexMesh(shading, components, kEnough + 1);
+  if (vertices.GetCount() > kEnough) {
+    const auto convertPart = [&](BVArray<PDFMeshVertex>& part) {
+      ApplyTrafoToVertices(part, &toColor);
+      ApplyTrafoToVertices(part, convert.Get());
+    };
+    return ConvertPDFVertexMesh(document, shading, components, newComponents, convertPart);
+  }
   ApplyTrafoToVertices(vertices, &toColor);
 
   const bool isLattice = shading.DictGet("ShadingType"_pdf).GetInt() == 5;
@@ -333,9 +343,8 @@ void ConvertPDFVertexMeshShading(PDFDoc& document, const PDFObj& shading, const 
       SubdivideTriangleMesh(vertices);
     }
   }
-  const auto convert = NewPDFColorTrafo(type, destinationSpace, trafo);
   ApplyTrafoToVertices(vertices, convert.Get());
-  StorePDFVertexMesh(document, shading, vertices, BVColors::GetChannelCount(newType), perRow, true);
+  StorePDFVertexMesh(document, shading, vertices, newComponents, perRow, true);
 }
 
 void ConvertPDFPatchMeshShading(PDFDoc& document, const PDFObj& shading, const PDFObj& sourceSpace,

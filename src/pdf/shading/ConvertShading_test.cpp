@@ -243,6 +243,35 @@ TEST_F(PDFConvertShading, MeshesAreFineEnoughForTheTransform) {
   }
 }
 
+// Programs that plot data make meshes of millions.
+TEST_F(PDFConvertShading, LargeMeshesAreNotHeldAsAWhole) {
+  constexpr i32 kVertices = 20000;
+  std::string data;
+  for (i32 i = 0; i < kVertices; ++i) {
+    const char x = static_cast<char>(i % 256), y = static_cast<char>(i / 256);
+    data += {x, y, x, y, 0};
+  }
+  PDFDoc doc;
+  doc.Open(MakeInput(MakePDF(
+      {"<</Type/Catalog>>", MakeStreamObject("/ShadingType 5/VerticesPerRow 100/BitsPerCoordinate 8"
+                                             "/BitsPerComponent 8/Decode[0 1 0 1 0 1 0 1 0 1]",
+                                             data)})));
+  constexpr i64 kLeft = 50 * kVertices;
+  EXPECT_TRUE(
+      doc.TakeMesh(kPDFFreeMeshes - kLeft + kPDFMostMeshes * static_cast<i64>(doc.GetInputSize())));
+  const PDFObj& mesh = doc.GetObject(2);
+  ConvertPDFVertexMeshShading(doc, mesh, space_, space_, &trafo_);
+  const BVPtr<BVStream> result = mesh.OpenStream(PDFStream::kDecoded);
+  for (i32 i = 0; i < kVertices; ++i) {
+    const u32 x = BVStream::ReadUInt32(result.Get()), y = BVStream::ReadUInt32(result.Get());
+    ASSERT_NEAR(x / 4294967295.0, i % 256 / 255.0, 1e-6);
+    ASSERT_NEAR(y / 4294967295.0, i / 256 / 255.0, 1e-6);
+    ASSERT_NEAR(BVStream::ReadUInt8(result.Get(), true), std::pow(i % 256, 2) / 255, 0.6);
+    ASSERT_NEAR(BVStream::ReadUInt8(result.Get(), true), std::pow(i / 256, 2) / 255, 0.6);
+    ASSERT_EQ(BVStream::ReadUInt8(result.Get(), true), 0);
+  }
+}
+
 TEST_F(PDFConvertShading, ErrorsLeaveTheShadingAsItWas) {
   const PDFObj shading = MakeValue(doc_, "<</ShadingType 2/Function<</FunctionType 5>>>>");
   EXPECT_ERROR(BVError::ArgErr,

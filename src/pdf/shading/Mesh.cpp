@@ -41,8 +41,7 @@ class MeshReader {
 
   // The next vertex or patch begins with the next byte.
   template <class Element>
-  void Append(BVArray<Element>& elements, Element&& element) {
-    const i64 size = sizeof(Element);
+  void Append(BVArray<Element>& elements, Element&& element, i64 size = sizeof(Element)) {
     if (size * elements.GetCount() > maxBytes_ || (document_ && !document_->TakeMesh(size))) {
       BVRaise(BVError::OutOfRange, "PDFShading", __LINE__);
     }
@@ -90,6 +89,24 @@ class MeshReader {
   BVBitStream bits_;
   bool isComplete_ = true;
 };
+
+bool HasFlags(const PDFObj& shading) {
+  return shading.DictGet("ShadingType"_pdf).GetInt() == 4;
+}
+
+// The next ones, each of which takes so many bytes of what the document has for meshes.
+BVArray<PDFMeshVertex> ReadVertices(MeshReader& reader, bool hasFlags, i32 most, i64 size) {
+  BVArray<PDFMeshVertex> vertices;
+  while (vertices.GetCount() < most) {
+    PDFMeshVertex vertex;
+    if (hasFlags) vertex.flag = reader.ReadFlag();
+    reader.ReadPoint(vertex.x, vertex.y);
+    vertex.color = reader.ReadColor();
+    if (!reader.IsComplete()) break;
+    reader.Append(vertices, std::move(vertex), size);
+  }
+  return vertices;
+}
 
 // All at once: a transform converts many colours faster than one by one, and on all cores.
 void ApplyToColors(const BVArray<BVVector*>& colors, BVTrafo* trafo) {
@@ -167,18 +184,9 @@ PDFObj StoreMesh(PDFDoc& document, const PDFObj& shading, BVPtr<BVBuffer> data, 
 
 }  // namespace
 
-BVArray<PDFMeshVertex> ReadPDFVertexMesh(const PDFObj& shading, i32 components) {
-  const bool hasFlags = shading.DictGet("ShadingType"_pdf).GetInt() == 4;
+BVArray<PDFMeshVertex> ReadPDFVertexMesh(const PDFObj& shading, i32 components, i32 most) {
   MeshReader reader(shading, components);
-  BVArray<PDFMeshVertex> vertices;
-  for (;;) {
-    PDFMeshVertex vertex;
-    if (hasFlags) vertex.flag = reader.ReadFlag();
-    reader.ReadPoint(vertex.x, vertex.y);
-    vertex.color = reader.ReadColor();
-    if (!reader.IsComplete()) return vertices;
-    reader.Append(vertices, std::move(vertex));
-  }
+  return ReadVertices(reader, HasFlags(shading), most, sizeof(PDFMeshVertex));
 }
 
 BVArray<PDFMeshPatch> ReadPDFPatchMesh(const PDFObj& shading, u32 colorType) {
@@ -248,7 +256,7 @@ void ApplyTrafoToPatches(BVArray<PDFMeshPatch>& patches, BVTrafo* trafo) {
 PDFObj StorePDFVertexMesh(PDFDoc& document, const PDFObj& shading,
                           const BVArray<PDFMeshVertex>& vertices, i32 components,
                           i32 verticesPerRow, bool inPlace) {
-  const bool hasFlags = shading.DictGet("ShadingType"_pdf).GetInt() == 4;
+  const bool hasFlags = HasFlags(shading);
   if (hasFlags) {
     verticesPerRow = -1;
   } else if (verticesPerRow < 0) {
@@ -257,6 +265,26 @@ PDFObj StorePDFVertexMesh(PDFDoc& document, const PDFObj& shading,
   const BVPtr<BVBuffer> data = BVNew<BVBuffer>();
   WritePDFVertexMesh(vertices, hasFlags, data.Get());
   return StoreMesh(document, shading, data, components, verticesPerRow, inPlace);
+}
+
+void ConvertPDFVertexMesh(PDFDoc& document, const PDFObj& shading, i32 components,
+                          i32 newComponents,
+                          const std::function<void(BVArray<PDFMeshVertex>&)>& convert) {
+  constexpr i32 kPart = 1 << 14;
+  constexpr i64 kBytesOfVertex = 32;  // what is written of it, and some for the time
+  const bool hasFlags = HasFlags(shading);
+  const BVPtr<BVBuffer> data = BVNew<BVBuffer>();
+  {
+    MeshReader reader(shading, components);
+    i32 count = kPart;
+    while (count == kPart) {
+      BVArray<PDFMeshVertex> part = ReadVertices(reader, hasFlags, kPart, kBytesOfVertex);
+      count = part.GetCount();
+      convert(part);
+      WritePDFVertexMesh(part, hasFlags, data.Get());
+    }
+  }
+  StoreMesh(document, shading, data, newComponents, -1, true);
 }
 
 PDFObj StorePDFPatchMesh(PDFDoc& document, const PDFObj& shading,

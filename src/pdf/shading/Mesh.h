@@ -7,6 +7,8 @@
 // of more than 32 error 3.
 #pragma once
 
+#include <functional>
+
 #include "math/linear/Vector.h"
 #include "pdf/object/Obj.h"
 
@@ -37,7 +39,8 @@ struct PDFMeshPatch {
 };
 
 // Colours are those of the file, mapped by "Decode".
-BVArray<PDFMeshVertex> ReadPDFVertexMesh(const PDFObj& shading, i32 components);
+BVArray<PDFMeshVertex> ReadPDFVertexMesh(const PDFObj& shading, i32 components,
+                                         i32 most = INT32_MAX);
 // Colours are converted to the library's values of the type.
 BVArray<PDFMeshPatch> ReadPDFPatchMesh(const PDFObj& shading, u32 colorType);
 // Gives each patch what it takes from the one before.
@@ -53,5 +56,10 @@ void ApplyTrafoToPatches(BVArray<PDFMeshPatch>& patches, BVTrafo* trafo);
 PDFObj StorePDFVertexMesh(PDFDoc& document, const PDFObj& shading,
                           const BVArray<PDFMeshVertex>& vertices, i32 components,
                           i32 verticesPerRow, bool inPlace);
+// The same in place for a mesh of millions of vertices, of which only some are held at a time.
+// `convert` gets them one part after the other, as they are read.
+void ConvertPDFVertexMesh(PDFDoc& document, const PDFObj& shading, i32 components,
+                          i32 newComponents,
+                          const std::function<void(BVArray<PDFMeshVertex>&)>& convert);
 PDFObj StorePDFPatchMesh(PDFDoc& document, const PDFObj& shading,
                          const BVArray<PDFMeshPatch>& patches, i32 components, bool inPlace);
