@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <csignal>
 #include <cstdlib>
 #include <map>
 #include <random>
@@ -1838,6 +1839,24 @@ TEST_F(Pages, AreNoLongerDrawnForAHostThatWasKilled) {
   EXPECT_FALSE(Exists("page_1.tif"));
   platform::CloseOutput(&host);
   platform::LetGo(host);
+}
+
+// It may be killed while the program begins.
+TEST_F(Pages, AreNotDrawnWhereTheHostIsGone) {
+  Put("one.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                          "<</Type/Page/Parent 2 0 R/MediaBox[0 0 90 90]>>"}));
+  const char command[] =
+      "until [ -e gone ]; do sleep 0.01; done; exec \"$0\" --Page=1 --PageCount=1 "
+      "--saveasimage one.pdf page.tif";
+  platform::Process program;
+  ASSERT_EQ(platform::StartProcess({"sh", "-c", command, GetQRunPath().CStr()}, folder,
+                                   platform::kCaptureOutput, &program),
+            0);
+  platform::CloseOutput(&program);
+  Put("gone", "");
+  i32 code = 0;
+  ASSERT_EQ(platform::WaitForProcess(program, 100000, &code), 0);
+  EXPECT_EQ(code, 128 + SIGKILL);
 }
 
 TEST_F(Pages, LoseTransparencyAlone) {
