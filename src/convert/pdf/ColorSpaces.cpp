@@ -58,6 +58,10 @@ bool HaveSameNames(const BVArray<BVString>& a, const BVArray<BVString>& b) {
   return std::equal(a.begin(), a.end(), b.begin(), b.end());
 }
 
+BVPtr<BVTrafo> Join(const BVPtr<BVTrafo>& first, const BVPtr<BVTrafo>& second) {
+  return BVPtr<BVTrafoList>(new BVTrafoList{first, second}, true);
+}
+
 }  // namespace
 
 // One request on its way through the families.
@@ -85,8 +89,7 @@ class PDFColorSpaces::Request {
   void ConvertInks();
   void ConvertIndexed();
   void ConvertICCBased();
-  using NewCalProfile = BVPtr<BVICCProfile>(const PDFObj& space);
-  void ConvertCalibrated(NewCalProfile* newProfile, u32 type);
+  void ConvertCalibrated(u32 type);
   void ConvertEmbedded();
   void SetResultSpace(u32 type);
   void ConvertDevice();
@@ -157,11 +160,11 @@ PDFConvertedSpace PDFColorSpaces::Request::Run() {
     } else if (family == "ICCBased"_pdf) {
       ConvertICCBased();
     } else if (family == "Lab"_pdf) {
-      ConvertCalibrated(nullptr, kColorLab);
+      ConvertCalibrated(kColorLab);
     } else if (family == "CalRGB"_pdf) {
-      ConvertCalibrated(NewCalRGBProfile, kColorRGB);
+      ConvertCalibrated(kColorRGB);
     } else if (family == "CalGray"_pdf) {
-      ConvertCalibrated(NewCalGrayProfile, kColorGray);
+      ConvertCalibrated(kColorGray);
     }
   }
   ReplaceColors();
@@ -214,6 +217,11 @@ void PDFColorSpaces::Request::ConvertIndexed() {
 }
 
 // Null for what has no space.
+PDFOwnProfiles& PDFColorSpaces::GetOwnProfiles() {
+  if (!ownProfiles_) ownProfiles_.emplace(*processor_.GetDoc());
+  return *ownProfiles_;
+}
+
 PDFObj PDFColorSpaces::ChooseSpace(BVProfileSpec& profile, u32 type, bool mayEmbed) {
   PDFObj space;
   if (HasNamedInks(type)) {
@@ -268,13 +276,11 @@ void PDFColorSpaces::Request::ConvertICCBased() {
 
 void PDFColorSpaces::Request::ConvertEmbedded() {
   AskHost();
-  std::optional<PDFOwnProfiles>& known = owner_.ownProfiles_;
-  if (!known) known.emplace(*processor_.GetDoc());
   const BVPtr<BVTrafo> way =
-      request_.embedded ? known->FindWay(request_.embedded) : BVPtr<BVTrafo>();
+      request_.embedded ? owner_.GetOwnProfiles().FindWay(request_.embedded) : BVPtr<BVTrafo>();
   result_.trafo = processor_.RequestTrafo(use_, request_);
   if (!way || !result_.trafo || result_.trafo->GetParam(BVTrafo::kOnlyGradation) == 1) return;
-  result_.trafo = BVPtr<BVTrafoList>(new BVTrafoList{way, result_.trafo}, true);
+  result_.trafo = Join(way, result_.trafo);
 }
 
 // Colours without a space for their result stay what they are.
@@ -284,10 +290,17 @@ void PDFColorSpaces::Request::SetResultSpace(u32 type) {
 }
 
 // Numbers that describe no colours count for nothing, as damaged profiles do.
-void PDFColorSpaces::Request::ConvertCalibrated(NewCalProfile* newProfile, u32 type) {
+void PDFColorSpaces::Request::ConvertCalibrated(u32 type) {
   BVPtr<BVICCProfile> profile;
-  if (newProfile) {
-    TryPDFEntry([&] { profile = newProfile(space_); });
+  BVPtr<BVTrafo> toOtherGray;
+  if (type != kColorLab) {
+    TryPDFEntry([&] {
+      if (type == kColorRGB) {
+        profile = NewCalRGBProfile(space_);
+      } else {
+        toOtherGray = owner_.GetOwnProfiles().FindGrayWay(space_, profile);
+      }
+    });
     if (!profile || !HasAllTrafos(*profile)) {
       processor_.Warn("EmbeddedProfileCorrupt");
       result_ = owner_.Convert(MakePDFDeviceColorSpace(type), use_);
@@ -297,6 +310,7 @@ void PDFColorSpaces::Request::ConvertCalibrated(NewCalProfile* newProfile, u32 t
   request_.embedded = profile;
   request_.type = type;
   ConvertEmbedded();
+  if (toOtherGray && result_.trafo) result_.trafo = Join(toOtherGray, result_.trafo);
   if (result_.trafo) SetResultSpace(result_.trafo->GetDstType(request_.type));
   CompareUses(type);
 }

@@ -72,6 +72,7 @@ class PDFColorSpaces {
     BVArray<i32> opposites;  // of all inks
   };
 
+  PDFOwnProfiles& GetOwnProfiles();
   PDFObj FindPaperSpace();
   PDFObj GetReduced(const PDFObj& space, const BVInkColorSpace& inks,
                     const std::function<PDFObj()>& make);

@@ -3,10 +3,13 @@
 // dozen; a small file may hold thousands that differ in one number.
 #pragma once
 
+#include <map>
+
 #include "icc/profile/ICCProfile.h"
 #include "math/linear/Matrix.h"
 
 class PDFDoc;
+class PDFObj;
 
 class PDFOwnProfiles {
  public:
@@ -15,6 +18,8 @@ class PDFOwnProfiles {
   // Null: the profile is to be converted as it is. Once the document has more than its size allows,
   // `profile` becomes the one among the first that is most like it, and the answer leads there.
   BVPtr<BVTrafo> FindWay(BVPtr<BVICCProfile>& profile);
+  // The same for a CalGray space, whose profile takes long to make.
+  BVPtr<BVTrafo> FindGrayWay(const PDFObj& space, BVPtr<BVICCProfile>& profile);
 
  private:
   struct Known {
@@ -24,5 +29,6 @@ class PDFOwnProfiles {
 
   const i64 most_;
   i64 count_ = 0;
-  BVArray<Known> known_;  // those that colours can be converted to
+  BVArray<Known> known_;                         // those that colours can be converted to
+  std::map<double, BVPtr<BVICCProfile>> grays_;  // by their gamma
 };

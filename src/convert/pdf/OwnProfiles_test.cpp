@@ -1,5 +1,6 @@
 #include "convert/pdf/OwnProfiles.h"
 
+#include <cmath>
 #include <gtest/gtest.h>
 
 #include "color/cie/ICCIntent.h"
@@ -41,6 +42,26 @@ TEST(PDFOwnProfiles, ThousandsLeadToTheNearestOfTheFirst) {
     }
   }
   EXPECT_EQ(shared, 40);
+}
+
+TEST(PDFOwnProfiles, GrayKeepsItsTonesOnTheWay) {
+  PDFDoc document;
+  PDFOwnProfiles profiles(document);
+  const auto find = [&](double gamma, BVPtr<BVICCProfile>& profile) {
+    return profiles.FindGrayWay(
+        document.ParseString(BVString::Format("[/CalGray<</Gamma %.3f>>]", gamma).CStr()), profile);
+  };
+  BVPtr<BVICCProfile> profile;
+  for (i32 i = 0; i < kPDFFreeOwnProfiles; ++i) EXPECT_FALSE(find(1.5 + 0.005 * i, profile));
+  EXPECT_FALSE(find(1.5, profile));  // once more
+  for (const double gamma : {1.2, 1.802, 2.5}) {
+    const BVPtr<BVTrafo> way = find(gamma, profile);
+    ASSERT_TRUE(way);
+    const BVVector gray = way->Apply(BVVector(1, kColorGray, 40));
+    const BVVector xyz =
+        ConvertColor(kColorXYZ, profile->GetForwardTrafo(kIntentRelative)->Apply(gray));
+    EXPECT_NEAR(xyz[1], 100 * std::pow(0.6, gamma), 0.5) << gamma;
+  }
 }
 
 }  // namespace
