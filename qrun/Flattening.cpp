@@ -119,7 +119,7 @@ bool Flattening::MakeParts(i32 index, const std::vector<PDFRect>& notes, const P
   try {
     const PDFPageParts parts(page, flattensOverprint_, notes, mixedObjects_);
     if (parts.HasMixture() && parts.DrawsTooManyPixels()) {
-      Note(index, "it is still transparent, since it draws large images too often");
+      Note(index, "it is still transparent, since drawing it would take far too long");
       result_.RestorePage(index, original);
       return false;
     }

@@ -84,7 +84,7 @@ struct PDFPageParts::Objects {
   std::vector<Object> objects;  // in the order in which they are painted
   std::vector<Form> forms;
   bool hasMixture = false, hasThinFills = false;
-  double pixels = 0;  // of images and their masks, each time that they are drawn
+  double pixels = 0;  // of images and masks, each time that they are drawn
 };
 
 // From the last one on, since each object is only hidden by later ones.
@@ -218,6 +218,7 @@ class Parting : public PDFPaintScan {
   void DrawFormAsItIs(const PDFPaintElement& element, Mixing mixing);
   bool WriteForm(const PDFObj& form, Mixing mixing);
   void CountPixels(const PDFObj& form);
+  void CountMask(const PDFObj& name);
   void Draw(const PDFObj& object);
 
   i32 GetTagNumber(const BVArray<PDFObj>& operands);
@@ -234,7 +235,8 @@ class Parting : public PDFPaintScan {
   PDFTornTags& tags_;
   Parting* const drawnBy_ = nullptr;
   const i32 depth_ = 0;
-  const Mixing mixing_ = Mixing::kNone;   // of the form as a whole
+  const Mixing mixing_ = Mixing::kNone;  // of the form as a whole
+  i64 operators_ = 0;
   size_t nextObject_ = 0, nextForm_ = 0;  // of the page
   bool isComplete_ = true;
   std::vector<PDFOperation> pathOperations_;
@@ -251,6 +253,7 @@ class Parting : public PDFPaintScan {
 };
 
 void Parting::OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) {
+  ++operators_;
   const i32 count = operands.GetCount();
   if (op == "'"_pdf && count > 0) {
     OnOperator("T*"_pdf, {});
@@ -267,6 +270,7 @@ void Parting::OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) {
     output_.Note(op, operands, state_);
   }
   HandleOperator(op, operands, true);
+  if (id == PDFOperator::kExtGState && !Writes() && !operands.IsEmpty()) CountMask(operands.Last());
   switch (id) {
     case PDFOperator::kBeginText:
     case PDFOperator::kMoveText:
@@ -518,18 +522,33 @@ void Parting::DrawFormAsItIs(const PDFPaintElement& element, Mixing mixing) {
   output_.Write("Do"_pdf, element.GetOperands());
 }
 
-// Of one whose objects nobody looks at.
+// Of one whose objects nobody looks at. Where reading it ends at a limit, drawing it may not end.
 void Parting::CountPixels(const PDFObj& form) {
+  constexpr double kPixelsOfOperator = 250;  // that take as long
+  constexpr i64 kMany = 1'000'000;
   const auto [place, isNew] = known_.pixels.try_emplace(form.GetSameHash(), 0);
   if (isNew && depth_ < kMaxFormDepth) {
     known_.Hold(form);
     const double before = std::exchange(objects_.pixels, 0);
     Resources nothing;
     Parting child(*this, form, Mixing::kSoft, nothing);
-    TryPDFEntry([&] { child.Run(OpenPDFContentStream(form, kIgnoreDamage).Get(), nullptr); });
+    const bool isRead =
+        TryPDFEntry([&] { child.Run(OpenPDFContentStream(form, kIgnoreDamage).Get(), nullptr); });
+    const bool isCut = child.operators_ > kMany && !doc_->TakeFreeOperators(0);
+    objects_.pixels += kPixelsOfOperator * static_cast<double>(child.operators_);
+    if (!isRead || isCut) objects_.pixels = HUGE_VAL;
     place->second = std::exchange(objects_.pixels, before);
   }
   objects_.pixels += place->second;
+}
+
+// Of a graphics state: the mask is drawn each time that one sets it.
+void Parting::CountMask(const PDFObj& name) {
+  TryPDFEntry([&] {
+    const PDFObj mask = GetResource("ExtGState"_pdf, name.GetName()).DictGet("SMask"_pdf);
+    const PDFObj form = mask.GetType() == PDFObj::kDict ? PDFObj(mask.DictGet("G"_pdf)) : PDFObj();
+    if (form.GetType() == PDFObj::kStream) CountPixels(form);
+  });
 }
 
 // Answers whether anything of it belongs to the part.
@@ -692,7 +711,7 @@ bool PDFPageParts::HasMixture() const {
 
 // Real documents have some data for their pixels, however often they draw them.
 bool PDFPageParts::DrawsTooManyPixels() const {
-  constexpr double kAnyPage = 2e9, kMostForByte = 20;
+  constexpr double kAnyPage = 2e9, kMostForByte = 100;
   return objects_->pixels > kAnyPage + kMostForByte * static_cast<double>(objects_->fileSize);
 }
 

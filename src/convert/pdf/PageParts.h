@@ -26,7 +26,8 @@ class PDFPageParts {
   ~PDFPageParts();
 
   bool HasMixture() const;
-  // Whether the page unpacks images again and again, so that a picture of it would take hours.
+  // Whether the page draws images or masks again and again, so that a picture of it would take
+  // hours.
   bool DrawsTooManyPixels() const;
   // Whether it fills anything that is thinner than a pixel may be.
   bool HasThinFills() const;
