@@ -274,7 +274,8 @@ void WriteHeader(BVStream* stream, u32 width, u32 height, u32 components, u32 co
 namespace {
 
 constexpr u64 kAnyImage = 500'000'000, kMostForByte = 100'000;
-constexpr u64 kQuick = 1 << 20;  // samples that are decoded before a host would ask
+constexpr u64 kQuick = 1 << 20;     // samples that are decoded before a host would ask
+constexpr u64 kTileSamples = 1000;  // that take as long as a tile without any
 
 }  // namespace
 
@@ -428,15 +429,23 @@ struct Decoding {
 void JPEG2000Decoder::Decode(const JPEG2000Rows<u8>& rows, BVProgress* progress) {
   const JPEG2000Layout& layout = state_->layout;
   const JPEG2000Packing packing = ReadJPEG2000Packing(layout);
-  auto decoding = std::make_unique<Decoding>(layout);
+  BVSideThread thread;  // the host is asked meanwhile
+  const auto run = [&thread](u64 samples, const std::function<void()>& work) {
+    if (samples < kQuick) return work();
+    thread.Start(work);
+    thread.Wait();
+  };
+  std::unique_ptr<Decoding> decoding;
+  const u64 heads = kTileSamples * layout.tiles;
+  const auto open = [&] { decoding = std::make_unique<Decoding>(layout); };
+  run(heads, open);
   if (!packing.hasAllTiles) Fail(__LINE__, "JPEG 2000 data without some of their tiles");
   state_->MakePlanes(*decoding->codec.image);
   const u32 left = decoding->codec.image->comps[0].x0, top = decoding->codec.image->comps[0].y0;
-  BVSideThread thread;  // the host is asked meanwhile
   size_t done = 0;
   for (const JPEG2000Area& area : packing.areas) {
     // What areas of a single tile share is decoded once.
-    if (done > 0 && layout.tiles > 1) decoding = std::make_unique<Decoding>(layout);
+    if (done > 0 && layout.tiles > 1) run(heads, open);
     const Codec& codec = decoding->codec;
     if (packing.areas.size() > 1) {
       codec.Check(opj_set_decode_area(codec.codec, codec.image, static_cast<i32>(area.left),
@@ -445,13 +454,8 @@ void JPEG2000Decoder::Decode(const JPEG2000Rows<u8>& rows, BVProgress* progress)
                   __LINE__);
     }
     OPJ_BOOL isDone = OPJ_FALSE;
-    const auto decode = [&] { isDone = opj_decode(codec.codec, codec.stream, codec.image); };
-    if (area.GetSize() * layout.components < kQuick) {
-      decode();
-    } else {
-      thread.Start(decode);
-      thread.Wait();
-    }
+    run(area.GetSize() * layout.components + heads,
+        [&] { isDone = opj_decode(codec.codec, codec.stream, codec.image); });
     codec.Check(isDone, __LINE__);
     state_->Store(*codec.image, left, top, rows);
     ++done;

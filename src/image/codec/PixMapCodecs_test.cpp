@@ -990,6 +990,21 @@ TEST_F(Judged, LongWorkOfCodecsCanBeStopped) {
   EXPECT_ERROR(BVError::Cancel, document.GetLayers()->Convert(&trafo));
 }
 
+class AskedHost : public BVProgress {
+ public:
+  void SetProgress(double progress) override { isAsked |= progress < 0; }
+  bool isAsked = false;
+};
+
+TEST_F(Judged, SmallPicturesInThousandsOfTilesAskTheHost) {
+  Run("convert $in -resize 150x150! a.ppm && opj_compress -n 1 -t 1,1 -i a.ppm -o x.j2k");
+  AskedHost host;
+  const BVHostScope scope(&host);
+  BVPixMapJpeg2000 image;
+  image.Read(GetFile("x.j2k"), &host);
+  EXPECT_TRUE(host.isAsked);  // not only told that it is done
+}
+
 // OpenJPEG 2.5.3 keeps parts of tiles in lists that are as long as the file says in its head.
 TEST_F(Judged, TilesMayHaveMorePartsThanTheFileTells) {
   Run("convert $in -resize 128x64! a.ppm && opj_compress -t 64,64 -i a.ppm -o x.j2k");
