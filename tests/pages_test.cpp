@@ -1429,6 +1429,36 @@ TEST_F(Pages, HaveTheColorsOfTheResultAsPictures) {
   EXPECT_NEAR(Separate("out.pdf", 1).at("Magenta")->GetRow(30)[30], 128, 3);
 }
 
+// Nothing is painted once the transparency begins, which shows when the page has been converted.
+TEST_F(Pages, AreNoPicturesWhereNothingIsLeftToMix) {
+  for (const char* key : {"TR_Reduce", "TR_Rasterize"}) Set(key, "1");
+  Set("TR_RasterResolution", "72");
+  Set("ImageCompressionMethod", "JPEG");
+  const auto put = [this](const char* content) {
+    Put("in.pdf",
+        MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                 "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                 "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[6 0 R]/Resources<<"
+                 "/ExtGState<</Half<</ca .5>>>>/XObject<</Photo 5 0 R>>>>>>",
+                 MakeStreamObject("", content),
+                 MakeStreamObject("/Subtype/Image/Width 16/Height 16/BitsPerComponent 8"
+                                  "/ColorSpace/DeviceGray",
+                                  std::string(256, 'a')),
+                 "<</Subtype/Stamp/F 4/Rect[9 9 50 50]/AP<</N 7 0 R>>>>",
+                 MakeStreamObject("/Subtype/Form/BBox[0 0 9 9]", "1 0 0 rg 0 0 9 9 re f")}));
+  };
+  put("/Photo Do /Half gs");
+  ASSERT_EQ(Convert("out.pdf"), "");
+  EXPECT_NE(Text("out.pdf").find("/Width 16"), std::string::npos);
+  EXPECT_NE(Text("out.pdf").find("/DCTDecode"), std::string::npos);
+  EXPECT_NE(Text("report.txt").find("ColorsNotConverted"), std::string::npos);
+  EXPECT_NE(Text("report.txt").find("Page 1: 1 in RGB, annotations"), std::string::npos);
+  put("/Half gs /Photo Do");
+  ASSERT_EQ(Convert("out.pdf"), "");
+  EXPECT_EQ(Text("out.pdf").find("/Width 16"), std::string::npos);
+  EXPECT_EQ(Text("report.txt").find("in RGB, annotations"), std::string::npos);
+}
+
 // It is no part of the picture, which may be packed with losses.
 TEST_F(Pages, KeepTheLabelBesideTheirPicture) {
   Set("MediaWedges", "0 =\n{\nActive = 1\nConvert = 1\nPosition = 0\nText = A label\n}\n");

@@ -16,6 +16,7 @@
 #include "convert/job/Preprocessing.h"
 #include "convert/job/QRun.h"
 #include "convert/job/RasterPDF.h"
+#include "convert/pdf/Leftovers.h"
 #include "icc/profile/ProfileInks.h"
 #include "image/codec/PixMapCodecs.h"
 #include "image/codec/PixMapTiff.h"
@@ -222,7 +223,9 @@ void TransparencyReduction::Finish() {
   AddNote("Preprocessed for transparency reduction (" + info_.currentFiles.GetAt(0).GetName() +
           ").");
   const bool isStillNeeded = IsStillNeeded(document, converted);
-  if (rasterizes_ && (isStillNeeded || isFlattened_)) {
+  const bool isDrawn = rasterizes_ && (isStillNeeded || isFlattened_);
+  ReportLeftovers(isDrawn);
+  if (isDrawn) {
     Rasterize(converted);
     isFlattened_ = true;
   } else if (isStillNeeded) {
@@ -278,6 +281,17 @@ void TransparencyReduction::ReportMarks(const BVFileSpec& before) const {
   for (const BVString& line : DescribePDFMarkChanges(old, marks)) {
     job_.report->AddToList("ConversionInfo", line);
   }
+}
+
+// The conversion cannot know whether there will be anything to draw.
+void TransparencyReduction::ReportLeftovers(bool isDrawn) const {
+  if (!job_.report) return;
+  constexpr const char* kList = PDFLeftovers::kUnlessDrawn;
+  for (i32 i = 0; !isDrawn && i < job_.report->GetListCount(kList); ++i) {
+    job_.report->AddToList("PagesToCheck", job_.report->GetListValue(kList, i));
+    ReportWarning("ColorsNotConverted", &settings_.texts, job_.report);
+  }
+  job_.report->RemoveList(kList);
 }
 
 // What the summary of the conversion would say, as the document is now.

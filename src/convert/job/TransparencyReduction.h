@@ -54,6 +54,7 @@ class TransparencyReduction {
   void RunProgram(const BVArray<BVString>& arguments, std::initializer_list<const char*> faults);
   void ReportPage(const BVString& line) const;
   void ReportMarks(const BVFileSpec& before) const;
+  void ReportLeftovers(bool isDrawn) const;
   void ReportResult() const;
   void SetStatus(const char* text) {
     if (progress_) progress_->SetStatusText(text);

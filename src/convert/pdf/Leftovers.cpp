@@ -109,6 +109,7 @@ const PDFLeftovers::Counts& PDFLeftovers::CountContent(const PDFObj& stream) {
 
 void PDFLeftovers::Found::Add(const Found& other) {
   for (const auto& [text, count] : other.kept) ::Add(kept[text], count);
+  for (const auto& [text, count] : other.drawn) ::Add(drawn[text], count);
   lines.insert(other.lines.begin(), other.lines.end());
 }
 
@@ -130,7 +131,7 @@ PDFObj PDFLeftovers::Collect(const std::function<PDFObj()>& step) {
     found = std::move(open_.back());
   }
   const u64 object = result.GetSameHash();
-  if (!found.kept.empty() || !found.lines.empty()) {
+  if (!found.kept.empty() || !found.drawn.empty() || !found.lines.empty()) {
     shared_[object].Add(found);
     shared_[object].object = result;
   }
@@ -141,11 +142,12 @@ PDFObj PDFLeftovers::Collect(const std::function<PDFObj()>& step) {
   return result;
 }
 
-// A picture of the page has the colours of the result.
 void PDFLeftovers::AddCounts(const Counts& counts, const char* reason, bool isBesidePicture) {
-  if (processor_.AreDrawnNext() && !isBesidePicture) return;
+  const bool isDrawnNext =
+      processor_.settings.TR_Preprocessing && processor_.settings.TR_Rasterize && !isBesidePicture;
   for (const auto& [type, count] : counts) {
-    Add(GetFound().kept[GetTypeText(type) + ", " + reason], count);
+    Found& found = GetFound();
+    Add((isDrawnNext ? found.drawn : found.kept)[GetTypeText(type) + ", " + reason], count);
   }
 }
 
@@ -180,6 +182,10 @@ void PDFLeftovers::Report(const BVArray<PDFObj>& pages) {
   for (auto& [page, found] : pages_) {
     for (const auto& [what, count] : found.kept) {
       found.lines[std::to_string(count) + " in " + what] = kNotConverted;
+    }
+    for (const auto& [what, count] : found.drawn) {
+      report->AddToList(kUnlessDrawn,
+                        BVString::Format("Page %d: %d in %s", page, count, what.c_str()));
     }
     for (const auto& [text, warning] : found.lines) {
       report->AddToList("PagesToCheck", BVString::Format("Page %d: %s", page, text.c_str()));

@@ -16,6 +16,9 @@
 class PDFLeftovers {
  public:
   static constexpr char kHiddenWhite[] = "white that overprints, and hides what lies below it now";
+  // The list in the report of what a picture of its page is to replace. Whoever draws the pages
+  // takes it out, or has it told with all others.
+  static constexpr char kUnlessDrawn[] = "PagesToCheckUnlessDrawn";
 
   explicit PDFLeftovers(PDFColorProcessor& processor) : processor_(processor) {}
 
@@ -41,6 +44,7 @@ class PDFLeftovers {
     void Add(const Found& other);
 
     std::map<std::string, i32> kept;           // objects, by what they are
+    std::map<std::string, i32> drawn;          // those that a picture of the page may replace
     std::map<std::string, const char*> lines;  // with their warnings
     std::unordered_set<u64> shared;            // whose finds are among these
     PDFObj object;  // what pages share: held, as another one could get its address

@@ -48,8 +48,6 @@ class PDFBasicProcessor : public PDFProcessor {
   PDFObj ConvertOnce(const PDFObj& original, const BVString& meaning,
                      const std::function<PDFObj()>& convert);
 
-  // Whether a picture of each page takes the place of what it draws, once all is converted.
-  bool AreDrawnNext() const;
   // How a stream is packed again: the name of a filter, a list of two, or null. Content never looks
   // at what the filter was.
   PDFObj GetCompressionFilter(const PDFObj& oldFilter, bool isContent, const PDFObj& colorSpace,

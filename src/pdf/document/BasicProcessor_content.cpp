@@ -24,18 +24,12 @@ void PDFBasicProcessor::MarkProcessed(const PDFObj& object) {
   object.DictSet("_BV_PROCESSED"_pdf, 1);
 }
 
-bool PDFBasicProcessor::AreDrawnNext() const {
-  return GetSetting(options_, key::TR_Preprocessing) && GetSetting(options_, key::TR_Rasterize);
-}
-
 PDFObj PDFBasicProcessor::GetCompressionFilter(const PDFObj& oldFilter, bool isContent,
                                                const PDFObj& colorSpace, bool forceFlate,
                                                i32 bitsPerComponent) {
   const bool canBeLossy = !IsSpecialColorSpace(colorSpace) && bitsPerComponent == 8;
   const BVString method =
       GetSetting(options_, isContent ? key::PageCompressionMethod : key::ImageCompressionMethod);
-  if (!isContent && AreDrawnNext())
-    return "FlateDecode"_pdf;  // the picture alone may lose something
   if (method == "None") return PDFObj();
   if (method == "ZIP" || isContent) return "FlateDecode"_pdf;
   if (method == "JPEG" && canBeLossy) return "DCTDecode"_pdf;
