@@ -30,9 +30,11 @@
 #include "device/model/ColorLutTrafo.h"
 #include "device/model/DeviceCompression.h"
 #include "device/profile/FilterICCProfile.h"
+#include "device/profile/GrayTable.h"
 #include "device/profile/GridPlaces.h"
 #include "device/profile/ICCProfilePrtr.h"
 #include "device/profile/InverseTask.h"
+#include "device/profile/LimitedTable.h"
 #include "device/profile/LutStages.h"
 #include "math/fit/GridFit.h"
 #include "math/formula/EvaluateTrafo.h"
@@ -50,55 +52,6 @@ BVPtr<BVInkLimitTrafo> NewInkLimit(double inkTotal, const BVVector& darkestColor
   if (most.GetDim() > 0) limit->SetChannelClip(most);
   return limit;
 }
-
-// A table that keeps the ink limit while it is fitted. What passes the range of the inks stays: it
-// gives straight lines up to the border.
-class BVColorLutExTrafo : public BVColorLutTrafo {
- public:
-  // Without a limit it takes all. `toInks` follows behind the table, or is null.
-  BVColorLutExTrafo(u32 srcType, BVPtr<BVTrafo> limit, double inkTotal, BVPtr<BVTrafo> toInks)
-      : BVColorLutTrafo(srcType),
-        limit_(std::move(limit)),
-        toInks_(std::move(toInks)),
-        inkTotal_(inkTotal) {}
-
-  void SetGridValue(i32 point, const BVVector& value) override {
-    if (!limit_ || value.GetDim() < 3) return BVColorLutTrafo::SetGridValue(point, value);
-    // Less than nothing cannot be printed: it gives other inks no room.
-    BVVector limited = value;
-    for (i32 i = 0; i < value.GetDim(); ++i) limited[i] = std::clamp(value[i], 0.0, 100.0);
-    limited = limit_->Apply(limited);
-    // Between two points, what is above 100 in one of them gives more ink than both have.
-    double room = std::max(inkTotal_ - ToInks(limited).GetSum(), 0.0);
-    for (i32 i = 0; i < value.GetDim(); ++i) {
-      if (value[i] < 0 && limited[i] <= 0.1) limited[i] = value[i];
-      if (value[i] > 100 && limited[i] >= 99.9) {
-        const double worth = GetInkOfLastTone(limited, i);
-        const double more = std::min(value[i] - limited[i], room / worth);
-        limited[i] += more;
-        room -= more * worth;
-      }
-    }
-    BVColorLutTrafo::SetGridValue(point, limited);
-  }
-
- protected:
-  BVPtr<BVTrafoLutTrafo> Copy() const override { return BVNew<BVColorLutExTrafo>(*this); }
-  void Restore(const BVTrafoLutTrafo& copy) override {
-    *this = static_cast<const BVColorLutExTrafo&>(copy);
-  }
-
- private:
-  BVVector ToInks(const BVVector& tones) const { return toInks_ ? toInks_->Apply(tones) : tones; }
-  // For each percent: where half the ink prints nearly as all of it, the last tones take the most.
-  double GetInkOfLastTone(BVVector tones, i32 ink) const {
-    tones[ink] = 99;
-    return std::max(100 - ToInks(tones)[ink], 1.0);
-  }
-
-  BVPtr<BVTrafo> limit_, toInks_;
-  double inkTotal_;
-};
 
 // One transform after the other, many colours at a time. A list would ask for one after the other,
 // as ink limits have a state.
@@ -250,59 +203,6 @@ bool HasLighterInk(const InverseTask& task) {
          paper + kClearlyLighter;
 }
 
-// From L along a curve to gray: the grid only leads on.
-class GrayOfPlace : public BVTrafo {
- public:
-  explicit GrayOfPlace(double black) : black_(black) {}  // the place where gray has all its ink
-  i32 GetSrcDim() const override { return 3; }
-  i32 GetDstDim(i32) const override { return 1; }
-  u32 GetSrcType() const override { return kColorLab; }
-  u32 GetDstType(u32) const override { return kColorGray; }
-  BVVector Apply(const BVVector& in) override {
-    const double light = (in[0] * 0.01 - black_) / (1 - black_);
-    return BVVector(1, kColorGray, 100 * std::clamp(1 - light, 0.0, 1.0));
-  }
-
- private:
-  double black_;
-};
-
-// The tones of a device with one ink need no search and no fit: they are a curve.
-void AddGrayTable(BVICCProfile& profile, u32 signature, BVTrafo& forward, i32 gridSize,
-                  bool hasLiftedBlack, BVProgress* progress) {
-  constexpr i32 kSteps = 256;
-  BVMatrix grays(1, kSteps, kColorGray);
-  for (i32 i = 0; i < kSteps; ++i) grays.At(0, i) = 100 - 100.0 * i / (kSteps - 1);
-  BVMatrix colors = ConvertColors(kColorLab, forward.ApplyMatrix(grays));
-  if (hasLiftedBlack) {
-    for (i32 i = 0; i < kSteps; ++i) colors.At(1, i) = colors.At(2, i) = 0;
-    colors = ConvertColors(kColorLab, BVZeroToICC4PerceptualBlackPointTrafo().ApplyMatrix(colors));
-  }
-  // Colours below the device's black have the first cell of the grid.
-  constexpr double kLeastBlack = 0.01;
-  const double darkest = colors.At(0, 0) * 0.01;
-  const double black = darkest > kLeastBlack && gridSize > 2 ? 1.0 / (gridSize - 1) : 0;
-  BVVector lightness(1), places(1);
-  const auto add = [&](double l, double place) {
-    if (l <= lightness[lightness.GetDim() - 1]) return;
-    lightness.InsertAt(lightness.GetDim(), l);
-    places.InsertAt(places.GetDim(), place);
-  };
-  for (i32 i = 0; i < kSteps - 1; ++i) {
-    const double l = colors.At(0, i) * 0.01;
-    if (l < 1) add(l, black + (1 - black) * i / (kSteps - 1));
-  }
-  add(1, 1);
-  const BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(kColorLab);
-  constexpr i32 kSamples = 4096;
-  curves->GetCurve(0).SetComposed(lightness, places, kSamples);
-  LutStages stages;
-  stages.input.Append(curves);
-  stages.grid.Append(BVNew<GrayOfPlace>(black));
-  AddLutTag(profile, signature, kColorLab, kColorGray, {gridSize, kLabEntries, 2}, stages,
-            progress);
-}
-
 // One of all places that lie together when each way through the grid has so many steps.
 BVArray<i32> ChooseApart(const BVMatrix& places, i32 steps) {
   std::set<std::array<i64, 3>> taken;
@@ -362,7 +262,7 @@ class InverseTable {
   }
   BVPtr<BVTrafo> NewToneLimit() const;
   BVPtr<BVColorLutTrafo> NewTable(u32 srcType) const {
-    return BVNew<BVColorLutExTrafo>(srcType, NewToneLimit(), inkTotal_, toInks_);
+    return NewLimitedTable(srcType, NewToneLimit(), inkTotal_, toInks_);
   }
   // What the press prints of tones, with its inks kept within their limits.
   BVPtr<BVTrafo> NewPress() const {
