@@ -5,6 +5,7 @@
 
 #include "base/core/Atomic.h"
 #include "base/platform/Platform_test.h"
+#include "color/curve/VectorLinearization.h"
 #include "color/space/ColorTypes.h"
 #include "device/model/Press_test.h"
 #include "device/profile/ICCProfilePrtr.h"
@@ -12,7 +13,7 @@
 #include "icc/profile/ProfileSettings.h"
 #include "icc/tag/ICCColorTags.h"
 #include "icc/trafo/LutWriter.h"
-#include "math/trafo/Trafo.h"
+#include "math/trafo/TrafoList.h"
 #include "profiler/quality/ICCProfileTest.h"
 #include "TintoraProfiler.h"
 
@@ -159,6 +160,41 @@ TEST_F(ProfileChecks, OneFaultOfAPressIsToldWhateverIsAsked) {
           << fault << ", " << options << ": " << Text("report.txt");
     }
   }
+  BVFreeFileSpecRef(report);
+}
+
+// A part of the ink prints nearly as all of it: its even tints lead elsewhere than to the solid.
+TEST_F(ProfileChecks, SolidsOfPrintersThatAreNotLinearizedAreSound) {
+  class Printer : public TestPress {
+   public:
+    Printer() : TestPress(3) {}
+    u32 GetSrcType() const override { return kColorCMY; }
+  };
+  constexpr i32 kSteps = 21;
+  BVVector inks(kSteps), tones(kSteps);
+  for (i32 i = 0; i < kSteps; ++i) {
+    inks[i] = i / (kSteps - 1.0);
+    tones[i] = 1 - std::pow(1 - inks[i], 5);
+  }
+  const BVPtr<BVColorLinearization> curves = BVNew<BVColorLinearization>(kColorCMY);
+  for (i32 ink = 0; ink < 3; ++ink) {
+    curves->GetCurve(ink).SetFromPoints(inks, tones, BVCurveLinearization::kMonotoneSpline, 256);
+  }
+  BVTrafoList printer{curves, BVNew<Printer>()};
+  BVICCProfilePrtr calculated;
+  calculated.CalcPrtrTables(&printer, {17, 17, 17, 17, 17, 17, 0});
+  BVICCProfile& profile = calculated;
+  const BVFileSpecRef report = BVName2FileSpec(BVNewFileSpecRef(), (folder + "report.txt").c_str());
+  const auto check = [&] {
+    EXPECT_EQ(BVCheckProfile(reinterpret_cast<BVICCProfileRef>(&profile), nullptr, nullptr, report),
+              0);
+    return Text("report.txt");
+  };
+  EXPECT_EQ(check(), "No problems found.\n");
+  ChangeTables(profile, "A2B", [](const BVVector& inks, BVVector& lab) {
+    if (inks[0] == 1 && inks.GetSum() == 1) lab[1] += .06;
+  });
+  EXPECT_NE(check().find("solid Cyan is "), std::string::npos) << Text("report.txt");
   BVFreeFileSpecRef(report);
 }
 

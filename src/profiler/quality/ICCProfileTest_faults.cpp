@@ -131,18 +131,19 @@ struct BVICCProfileTest::Faults {
     return GetColors(tints, intent);
   }
 
-  // How many percent below the solid the next point of the table lies. A wrong solid shows there as
-  // well; what only longer steps show is a curve that the press has, such as those of gravure.
-  i32 FindLastStep(i32 ink, i32 intent) const {
+  // The same for the last points of the table. A wrong solid shows there as well; what only longer
+  // steps show is a curve that the press has, such as those of gravure, or of inkjets that print
+  // half the ink nearly as all of it.
+  BVMatrix GetLastPoints(i32 ink, i32 intent) const {
     const BVPtr<BVICCLutTag> table = GetLutTag(profile, profile.GetA2BSignature(intent));
     const BVICCLutCurves curves(*table, BVICCLutCurves::kInput, 0);
-    const double next = 1 - 1.0 / (table->GetShape().gridSize - 1);
-    BVVector inks(inkCount);
-    i32 step = 0;
-    do {
-      inks[ink] = 1 - ++step / 100.0;
-    } while (step < 100 && curves.ApplyCurves(inks)[ink] > next);
-    return step;
+    BVMatrix tints(inkCount, 4, type);
+    for (i32 i = 0; i < 4; ++i) {
+      BVVector place(inkCount);
+      place[ink] = 1 - i / (table->GetShape().gridSize - 1.0);
+      tints.At(ink, i) = 100 * curves.ApplyInverseCurves(place)[ink];
+    }
+    return GetColors(tints, intent);
   }
 
   // Three even steps of a tint lead to its solid without a leap.
@@ -169,10 +170,7 @@ struct BVICCProfileTest::Faults {
             intent != kIntentRelative && (!hasGrays || lightness < 30 || lightness > 100);
         const bool isCut = ConvertColor(kColorXYZ, colors.GetColumn(0)).GetMax() > kEnd;
         double leap = isStretched || isCut ? 0 : CalcLeap(colors);
-        if (leap >= limit) {
-          const i32 last = FindLastStep(ink, intent);
-          if (last < step && CalcLeap(GetTints(ink, last, intent)) < limit / 2) leap = 0;
-        }
+        if (leap >= limit && CalcLeap(GetLastPoints(ink, intent)) < limit / 2) leap = 0;
         leaps.Add(leap);
       }
       if (leaps.GetMax() < limit) continue;
