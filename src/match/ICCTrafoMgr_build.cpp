@@ -46,19 +46,6 @@ i32 CalcInkGrid(BVTrafo& trafo) {
   return std::max(points, DefaultLinkGridSize(&trafo, kUsualGrid));
 }
 
-// Beside spot inks RGB keeps its own scale, which the type of all channels together doesn't tell.
-BVPtr<BVTrafo> NewTableFromRGB(const BVPtr<BVTrafo>& trafo) {
-  const u32 type = trafo->GetSrcType(), dstType = trafo->GetDstType(type);
-  BVVector highest = BVColors::GetMaximumColor(type);
-  for (i32 i = 0; i < 3; ++i) highest[i] = 255;
-  const BVPtr<BVLinkGenericTrafo> table = BVNew<BVLinkGenericTrafo>();
-  table->SetTrafosWithRanges(nullptr, trafo.Get(), nullptr, BVColors::GetMinimumColor(type),
-                             highest, BVColors::GetMinimumColor(dstType),
-                             BVColors::GetMaximumColor(dstType), CalcInkGrid(*trafo),
-                             BVLinkGeneric::kOnDemand);
-  return table;
-}
-
 // From an ink alone to all inks of a transform, whose last one it is.
 BVPtr<BVTrafo> NewAloneTrafo(i32 channels) {
   const BVString ink("Ink");
@@ -91,10 +78,26 @@ BVPtr<BVTrafo> NewSteppedTable(const BVPtr<BVTrafoList>& trafo, const BVPtr<Tint
   return link;
 }
 
+// Beside spot inks RGB keeps its own scale, which the type of all channels together doesn't tell.
+BVPtr<BVTrafo> NewTableFromRGB(const BVPtr<BVTrafoList>& trafo, const BVTrafoRequest& request) {
+  const u32 type = trafo->GetSrcType(), dstType = trafo->GetDstType(type);
+  BVVector highest = BVColors::GetMaximumColor(type);
+  for (i32 i = 0; i < 3; ++i) highest[i] = 255;
+  const i32 grid = CalcInkGrid(*trafo);
+  const BVPtr<TintSteps> steps = TintSteps::New(request, 3, grid);
+  const BVPtr<BVTrafoList> nodes = steps ? Join(steps->NewInverse(), trafo) : trafo;
+  const BVPtr<BVLinkGenericTrafo> table = BVNew<BVLinkGenericTrafo>();
+  table->SetTrafosWithRanges(steps.GetOrNull(), nodes.Get(), nullptr,
+                             BVColors::GetMinimumColor(type), highest,
+                             BVColors::GetMinimumColor(dstType), BVColors::GetMaximumColor(dstType),
+                             grid, BVLinkGeneric::kOnDemand);
+  return table;
+}
+
 // A document has many spaces for spot inks, and most of them are asked for a few colours: nodes are
 // computed when they are needed.
 BVPtr<BVTrafo> NewInkTable(const BVPtr<BVTrafoList>& trafo, const BVTrafoRequest& request) {
-  if (request.chain.srcType == kColorRGB) return NewTableFromRGB(trafo);
+  if (request.chain.srcType == kColorRGB) return NewTableFromRGB(trafo, request);
   const i32 grid = CalcInkGrid(*trafo);
   const i32 processInks = trafo->GetSrcDim() - request.inks.GetChannelCount();
   if (const BVPtr<TintSteps> steps = TintSteps::New(request, processInks, grid)) {

@@ -318,11 +318,19 @@ TEST_F(TrafoMgr, TintsMayBendAnywhere) {
   const BVPtr<BVTrafo> besideOthers = manager_->GetTrafo(request);
   request.isInkAlone = true;
   const BVPtr<BVTrafo> alone = manager_->GetTrafo(request);
+  request.isInkAlone = false;
+  request.chain.steps = MakeRequest(kScreenFile, kPressFile, kIntentRelative).chain.steps;
+  request.chain.srcType = kColorRGB;
+  const BVPtr<BVTrafo> besideLight = manager_->GetTrafo(request);
   for (i32 percent = 0; percent <= 100; ++percent) {
-    const double inks[] = {0, 0, 0, 0, double{1} * percent};
+    const double inks[] = {0, 0, 0, 0, double{1} * percent}, light[] = {255, 255, 255, inks[4]};
     const BVVector printed = alone->Apply(BVVector(1, kColor1CLR, percent));
     EXPECT_LT(MaxDistance(printed, tints.GetColumn(percent)), 1.5) << percent;
     EXPECT_LT(MaxDistance(printed, besideOthers->Apply(BVVector(5, FourCC("5CLR"), inks))), 0.1);
+    EXPECT_LT(MaxDistance(besideLight->Apply(BVVector(4, FourCC("4CLR"), light)),
+                          tints.GetColumn(percent)),
+              1)
+        << percent;
   }
 }
 
