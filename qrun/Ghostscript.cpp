@@ -102,7 +102,7 @@ BVArray<BVString> MakeCommand(const PageDrawing& drawing, const BVArray<i32>& pa
   // It draws pages in bands, of 4 MB by itself, and mixes each group anew for all of them. Where
   // there are few, larger ones only take longer.
   constexpr double kFewBands = 150;  // dpi
-  if (!drawing.isLight && drawing.resolution > kFewBands) command.Add("-dBufferSpace=32000000");
+  if (!drawing.isLight && drawing.resolution > kFewBands) command.Add("-dBufferSpace=8000000");
   if (drawing.isLarge) command.Add("-dUseBigTIFF");  // which fewer programs read
   command.Add(BVString::Format("-r%g", drawing.resolution));
   command.Add("-sPageList=" + BVString::IntArrayToString(pages).ReplaceChar(' ', ','));
