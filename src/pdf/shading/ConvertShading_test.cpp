@@ -148,8 +148,8 @@ TEST_F(PDFConvertShading, GradientsAlongOneNumberKeepTheirEdges) {
       "{exch atan 360 div dup 0 le {pop .6 .5 .7 0} if dup dup 0 gt exch 1 le and {dup .34 le "
       "{0 sub pop .6 .5 .7}{dup .49000001 le {.34 sub pop .1 .6 .7}{.49000001 sub pop .4 .3 .9} "
       "ifelse} ifelse 0} if 0 gt {.4 .3 .9} if}",
-      "{dup 0 eq {exch pop 0 le {0.75}{0.25} ifelse}{exch atan 360 div} ifelse dup .5 lt "
-      "{dup 2 mul exch dup .2 mul exch pop .3}{dup .1 sub exch 1 exch sub dup} ifelse}",
+      ("{dup 0 eq {exch pop 0 le {0.75}{0.25} ifelse}{exch atan 360 div} ifelse dup .5 lt "
+       "{dup 2 mul exch dup .2 mul exch pop .3}{dup .1 sub exch 1 exch sub dup} ifelse}"),
       "{pop 7 div dup truncate sub dup 0 le {1 add} if .3 ge {1 0 0}{0 1 .2} ifelse}",
       "{dup mul exch dup mul add sqrt 9 div dup 2 mul 1.1 gt {pop 1 1 0}{.5 mul dup dup} ifelse}",
   };
