@@ -672,6 +672,20 @@ TEST_F(Pages, HaveNoMoreInkWhereTheyMix) {
   EXPECT_LE(findMostInk(".1 0 0 rg 0 0 120 60 re f /Blend gs .2 g 60 0 60 60 re f"), most + 1);
 }
 
+// Black ink is a choice for gray alone, but hosts may store any number.
+TEST_F(Pages, AreFlattenedWhateverHostsChoose) {
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                         "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                         "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
+                         "/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
+                         MakeStreamObject("", "/Half gs 1 0 0 rg 0 0 60 60 re f")}));
+  ChooseDevices("2", "srgb.icc", "default_cmyk.icc");
+  Set("TR_Reduce", "1");
+  Set("ConversionRGBImage", "3");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+}
+
 // Documents for a screen have no inks in which spot colours could be mixed with what is below.
 TEST_F(Pages, ForAScreenKeepTheirBlackBesideVarnish) {
   Put("in.pdf",

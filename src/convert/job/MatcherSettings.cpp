@@ -107,9 +107,9 @@ void Setup::SetKind(i32 kind) {
   entry.usesTrivoCMM = job_.TrivoCMM[deciding];
   entry.convertsToDocument = conversion == 1;
   if (type == kColorGray) {
-    entry.grayMode = conversion == 3   ? BVColorSpaceEntry::kBlackInk
-                     : conversion == 5 ? BVColorSpaceEntry::kGrayOutput
-                                       : BVColorSpaceEntry::kGray;
+    entry.grayMode = conversion == kGrayAsBlackInk ? BVColorSpaceEntry::kBlackInk
+                     : conversion == 5             ? BVColorSpaceEntry::kGrayOutput
+                                                   : BVColorSpaceEntry::kGray;
   }
   entry.converts = conversion != 0;
 }

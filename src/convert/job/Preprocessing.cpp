@@ -66,11 +66,15 @@ void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages, PageColors co
   };
   for (i32 kind = 0; kind < kObjectKindCount; ++kind) {
     copy(key::Conversion[kind]);
-    // Straight to the destination would pass over the document's colours. Gray may be black ink,
-    // which goes the way of CMYK.
-    constexpr i32 kAsBlackInk = 3;
-    const bool isBlack = info.settings.Conversion[kind] == kAsBlackInk;
-    const i32 way = info.settings.Conversion[isBlack ? kind - kGrayImage + kCMYKImage : kind];
+    copy(key::SrcProfile[kind]);
+    copy(key::Mode[kind]);
+    copy(key::ApplyEmbedded[kind]);
+    copy(key::TrivoCMM[kind]);
+    // Straight to the destination would pass over the document's colours.
+    const auto& ways = info.settings.Conversion;
+    const bool isBlack =
+        (kind == kGrayImage || kind == kGrayVector) && ways[kind] == kGrayAsBlackInk;
+    const i32 way = !isBlack ? ways[kind] : ways[kind == kGrayImage ? kCMYKImage : kCMYKVector];
     if (way != kObjectsStraight) continue;
     const bool isLight =
         kind == kRGBImage || kind == kRGBVector || kind == kLabImage || kind == kLabVector;
@@ -79,12 +83,6 @@ void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages, PageColors co
     } else if (!isBlack) {
       options.SetInt(key::Conversion[kind], kObjectsToDocument);
     }
-  }
-  for (i32 kind = 0; kind < kObjectKindCount; ++kind) {
-    copy(key::SrcProfile[kind]);
-    copy(key::Mode[kind]);
-    copy(key::ApplyEmbedded[kind]);
-    copy(key::TrivoCMM[kind]);
   }
   const std::initializer_list<BVKeyName> others = {
       key::DocumentColorSpace,     key::PreferOISrc,

@@ -26,6 +26,7 @@ enum ObjectConversion : i32 {
   kObjectsStay = 0,
   kObjectsToDocument = 1,  // and from there to the destination
   kObjectsStraight = 2,    // to the destination, past the document's colour space
+  kGrayAsBlackInk = 3,     // gray alone: the way of CMYK
 };
 
 // key::KeepUnusedChannels: inks of the destination that nothing is printed with
