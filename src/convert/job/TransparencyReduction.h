@@ -5,6 +5,7 @@
 #pragma once
 
 #include <initializer_list>
+#include <map>
 
 #include "convert/job/Job.h"
 #include "match/ICCColorMatcher.h"
@@ -35,8 +36,12 @@ class TransparencyReduction {
     BVArray<i32> blended;  // of these, with colours that are to become the document's inks first
     bool areOwn = false;   // they need no other colours than they have
   };
-  OwnPages FindOwnPages() const;
-  bool HasOwnMixtures() const;
+  struct Mixture {
+    bool isBlended = false, hasOverprint = false;
+  };
+  const Mixture& LookAtPage(i32 number);  // of the document, once for each
+  OwnPages FindOwnPages();
+  bool HasOwnMixtures();
   bool FlattensOverprintBefore() const;
   void FlattenInOwnColors();
   bool IsStillNeeded(const BVPtr<PDFDoc>& document, PDFInfo& converted) const;
@@ -71,6 +76,7 @@ class TransparencyReduction {
   const ConversionSettings& settings_;
   BVProgress* progress_;
   const bool rasterizes_;
-  BVFileSpec layers_;  // a document of those that are left alone; unnamed without any
+  std::map<i32, Mixture> mixtures_;  // of pages, by their numbers
+  BVFileSpec layers_;                // a document of those that are left alone; unnamed without any
   bool isFlattened_ = false;
 };
