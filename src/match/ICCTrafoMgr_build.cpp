@@ -60,10 +60,6 @@ BVPtr<BVTrafo> MakeAsFast(const BVPtr<BVTrafo>& part, const BVTrafo& chain, i32 
   return chain.HasFast8() && !part->HasFast8() ? NewTable(part, grid) : part;
 }
 
-BVPtr<BVTrafoList> Join(const BVPtr<BVTrafo>& first, const BVPtr<BVTrafo>& second) {
-  return BVPtr<BVTrafoList>(new BVTrafoList{first, second}, true);
-}
-
 // With points that lie where the tints of the inks need them.
 BVPtr<BVTrafo> NewSteppedTable(const BVPtr<BVTrafoList>& trafo, const BVPtr<TintSteps>& steps,
                                i32 grid, u32 options) {
@@ -85,7 +81,7 @@ BVPtr<BVTrafo> NewTableFromRGB(const BVPtr<BVTrafoList>& trafo, const BVTrafoReq
   for (i32 i = 0; i < 3; ++i) highest[i] = 255;
   const i32 grid = CalcInkGrid(*trafo);
   const BVPtr<TintSteps> steps = TintSteps::New(request, 3, grid);
-  const BVPtr<BVTrafoList> nodes = steps ? Join(steps->NewInverse(), trafo) : trafo;
+  const BVPtr<BVTrafoList> nodes = steps ? JoinTrafos(steps->NewInverse(), trafo) : trafo;
   const BVPtr<BVLinkGenericTrafo> table = BVNew<BVLinkGenericTrafo>();
   table->SetTrafosWithRanges(steps.GetOrNull(), nodes.Get(), nullptr,
                              BVColors::GetMinimumColor(type), highest,
@@ -112,7 +108,7 @@ BVPtr<BVTrafo> NewAloneTable(const BVPtr<BVTrafoList>& trafo, const BVTrafoReque
                              i32 grid) {
   const BVPtr<TintSteps> steps = TintSteps::New(request, 0, grid);
   if (!steps) return NewTable(trafo, grid);
-  const BVPtr<BVTrafoList> tints = Join(steps, NewSteppedTable(trafo, steps, grid, 0));
+  const BVPtr<BVTrafoList> tints = JoinTrafos(steps, NewSteppedTable(trafo, steps, grid, 0));
   const BVPtr<BVLinkGenericTrafo> link = BVNew<BVLinkGenericTrafo>();
   link->SetTrafoLists(nullptr, tints.Get(), nullptr, trafo->GetSrcType(), tints->GetDstType(0),
                       BVLinkTable::kMaxGridPoints);
@@ -401,7 +397,7 @@ BVPtr<BVTrafo> BuildTrafo(const BVTrafoRequest& given) {
                  : NewTable(list, kUsualGrid, hasDraft ? u32{BVLinkGeneric::kOnDemand} : 0);
   }
   if (request.correction) {
-    result = Join(result, NewCorrection(*request.correction, result->GetDstType(0)));
+    result = JoinTrafos(result, NewCorrection(*request.correction, result->GetDstType(0)));
   }
   if (srcType == kColorGray) {
     const auto& steps = chain.steps;

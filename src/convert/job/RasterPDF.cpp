@@ -181,7 +181,8 @@ PDFObj RasterPDF::NewImage(const BVFileSpec& file, i32 jpegQuality) {
   PDFImageOptions options;
   options.filter = "FlateDecode"_pdf;
   BVPixMapTiff* const tiff = BVCast<BVPixMapTiff>(image.Get());
-  bool isBare = false, isJPEG = false;  // bare of process inks
+  bool isBare = false;  // of process inks
+  bool isJPEG = false;
   if (tiff) {
     tiff->SetKeepExtraChannels(true);
     tiff->OpenForStreaming(file);

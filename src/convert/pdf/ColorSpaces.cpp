@@ -58,10 +58,6 @@ bool HaveSameNames(const BVArray<BVString>& a, const BVArray<BVString>& b) {
   return std::equal(a.begin(), a.end(), b.begin(), b.end());
 }
 
-BVPtr<BVTrafo> Join(const BVPtr<BVTrafo>& first, const BVPtr<BVTrafo>& second) {
-  return BVPtr<BVTrafoList>(new BVTrafoList{first, second}, true);
-}
-
 }  // namespace
 
 // One request on its way through the families.
@@ -216,12 +212,12 @@ void PDFColorSpaces::Request::ConvertIndexed() {
   result_.space.ArrayAppend(lookup);
 }
 
-// Null for what has no space.
 PDFOwnProfiles& PDFColorSpaces::GetOwnProfiles() {
   if (!ownProfiles_) ownProfiles_.emplace(*processor_.GetDoc());
   return *ownProfiles_;
 }
 
+// Null for what has no space.
 PDFObj PDFColorSpaces::ChooseSpace(BVProfileSpec& profile, u32 type, bool mayEmbed) {
   PDFObj space;
   if (HasNamedInks(type)) {
@@ -280,7 +276,7 @@ void PDFColorSpaces::Request::ConvertEmbedded() {
       request_.embedded ? owner_.GetOwnProfiles().FindWay(request_.embedded) : BVPtr<BVTrafo>();
   result_.trafo = processor_.RequestTrafo(use_, request_);
   if (!way || !result_.trafo || result_.trafo->GetParam(BVTrafo::kOnlyGradation) == 1) return;
-  result_.trafo = Join(way, result_.trafo);
+  result_.trafo = JoinTrafos(way, result_.trafo);
 }
 
 // Colours without a space for their result stay what they are.
@@ -310,7 +306,7 @@ void PDFColorSpaces::Request::ConvertCalibrated(u32 type) {
   request_.embedded = profile;
   request_.type = type;
   ConvertEmbedded();
-  if (toOtherGray && result_.trafo) result_.trafo = Join(toOtherGray, result_.trafo);
+  if (toOtherGray && result_.trafo) result_.trafo = JoinTrafos(toOtherGray, result_.trafo);
   if (result_.trafo) SetResultSpace(result_.trafo->GetDstType(request_.type));
   CompareUses(type);
 }

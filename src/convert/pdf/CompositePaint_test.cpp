@@ -282,15 +282,18 @@ TEST_F(CompositePaint, ImagesInOnePlaceBecomeOne) {
   EXPECT_EQ(GetPDFColorSpaceComponentCount(image.DictGet("ColorSpace"_pdf)), 5);
 }
 
+// A document without pages, of whose processor a test asks for more.
+struct EmptyDocument : PDFColorProcessor {
+  explicit EmptyDocument(BVICCColorMatcher& matcher) {
+    SetColorMatcher(&matcher);
+    doc_ = BVNew<PDFDoc>();
+    doc_->Open(
+        MakeInput(MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 0>>"})));
+  }
+};
+
 TEST_F(CompositePaint, EachPairOfSpacesIsMergedOnce) {
-  struct Processor : PDFColorProcessor {
-    void Open(const std::string& file) {
-      doc_ = BVNew<PDFDoc>();
-      doc_->Open(MakeInput(file));
-    }
-  } processor;
-  processor.SetColorMatcher(&matcher_);
-  processor.Open(MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 0>>"}));
+  EmptyDocument processor(matcher_);
   PDFCombinations& combinations = processor.GetCombinations();
   const PDFObj spot = processor.GetDoc()->ParseString(MakeInk("Gold", "0 0.2 0.8 0.1").c_str());
   const struct {
@@ -314,14 +317,7 @@ TEST_F(CompositePaint, EachPairOfSpacesIsMergedOnce) {
 
 // Where that is printed, it has the inks that both have alone.
 TEST_F(CompositePaint, SpacesInProcessInksAreMixedInThese) {
-  struct Processor : PDFColorProcessor {
-    void Open(const std::string& file) {
-      doc_ = BVNew<PDFDoc>();
-      doc_->Open(MakeInput(file));
-    }
-  } processor;
-  processor.SetColorMatcher(&matcher_);
-  processor.Open(MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 0>>"}));
+  EmptyDocument processor(matcher_);
   processor.settings.SpotColorMode = kSpotsByAlternate;
   const PDFObj blue = processor.GetDoc()->ParseString(MakeInk("Blue", "1 0.5 0 0").c_str());
   const PDFObj merged = processor.GetCombinations().MergeColorSpaces("DeviceCMYK"_pdf, blue);

@@ -58,14 +58,9 @@ class PaintedPlaces {
 
  private:
   static PDFRect FindSheet(const PDFObj& holder) {
-    constexpr double kUsualSize = 1000;
-    PDFRect sheet;
-    TryPDFEntry([&] {
-      const PDFObj own = holder.DictGet("BBox"_pdf);
-      sheet = PDFRect(own.IsNull() ? GetPDFPageAttribute(holder, "MediaBox"_pdf) : own);
-    });
-    const bool isUsable = sheet.GetWidth() > 0 && sheet.GetHeight() > 0;
-    return isUsable ? sheet : PDFRect(0, 0, kUsualSize, kUsualSize);
+    PDFRect look;
+    TryPDFEntry([&] { look = PDFRect(holder.DictGet("BBox"_pdf)); });
+    return look.GetWidth() > 0 && look.GetHeight() > 0 ? look : GetPDFPageSheet(holder);
   }
 
   const PDFRect sheet_;

@@ -124,6 +124,10 @@ BVPtr<BVTrafo> BVTrafoList::CloneForThread() {
   return copy;
 }
 
+BVPtr<BVTrafoList> JoinTrafos(const BVPtr<BVTrafo>& first, const BVPtr<BVTrafo>& second) {
+  return BVPtr<BVTrafoList>(new BVTrafoList{first, second}, true);
+}
+
 BVTrafo* FindTrafo(BVTrafo* trafo, const char* className) {
   if (!trafo || !className) return nullptr;
   if (trafo->Cast(className)) return trafo;

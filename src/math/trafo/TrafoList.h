@@ -53,6 +53,9 @@ class BVTrafoList : public BVTrafo {
   BVArray<BVPtr<BVTrafo>> trafos_;
 };
 
+// Both, one after the other.
+BVPtr<BVTrafoList> JoinTrafos(const BVPtr<BVTrafo>& first, const BVPtr<BVTrafo>& second);
+
 // The transform itself when it is of the named class, else the first such one within nested lists,
 // else null.
 BVTrafo* FindTrafo(BVTrafo* trafo, const char* className);
