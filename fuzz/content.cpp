@@ -14,19 +14,20 @@ constexpr char kPage[] =
     "/XObject<</X1<</Subtype/Image/Width 1>>/X2<</Subtype/Form/BBox[0 0 1 1]>>>>"
     "/Shading<</S1<</ShadingType 2/BBox[0 0 1 1]>>>>>>>>";
 
-// Keywords between values, which only damaged content has. They don't survive being written.
-bool HasKeyword(const PDFObj& value) {
+// What only damaged content has, and does not survive being written: keywords between values, and
+// numbers so small that "-0" is left, which is read as 0.
+bool HasLostValue(const PDFObj& value) {
   const PDFObj::Type type = value.GetOwnType();
   if (type == PDFObj::kArray) {
     for (i32 i = 0; i < value.ArraySize(); ++i) {
-      if (HasKeyword(value.ArrayAt(i))) return true;
+      if (HasLostValue(value.ArrayAt(i))) return true;
     }
   } else if (type == PDFObj::kDict || type == PDFObj::kStream) {
     for (i32 i = 0; i < value.DictSize(); ++i) {
-      if (HasKeyword(value.DictValueAt(i))) return true;
+      if (HasLostValue(value.DictValueAt(i))) return true;
     }
   }
-  return value.IsKeyword();
+  return value.IsKeyword() || (value.IsNumber() && value.ToString() == "-0");
 }
 
 class Filter : public PDFPageFilter {
@@ -53,13 +54,13 @@ class Filter : public PDFPageFilter {
     return std::string(reinterpret_cast<const char*>(output->GetData()), output->GetSize());
   }
 
-  bool HasKeywords() {
+  bool HasLostValues() {
     for (i32 i = 0; i < elements_.GetCount(); ++i) {
       const PDFElement* const element = elements_.GetElement(i);
       const PDFPaintElement* const paint = element->AsPaintElement();
-      if (paint && paint->IsInlineImage() && HasKeyword(paint->GetObject())) return true;
+      if (paint && paint->IsInlineImage() && HasLostValue(paint->GetObject())) return true;
       for (const PDFObj& operand : element->GetOperands()) {
-        if (HasKeyword(operand)) return true;
+        if (HasLostValue(operand)) return true;
       }
     }
     return false;
@@ -97,7 +98,7 @@ void Fuzz(const std::string& data) {
     filter.Examine();
     throw;
   }
-  if (filter.HasKeywords()) return filter.Examine();
+  if (filter.HasLostValues()) return filter.Examine();
   const std::string written = filter.Write();
   Filter again(page);
   BVBuffer content(written.data(), written.size());
