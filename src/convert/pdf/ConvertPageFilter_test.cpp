@@ -169,14 +169,14 @@ TEST_F(PageFilter, LinesAndFormsAreFoundWhereTheyAreSeen) {
 // What viewers pass over.
 TEST_F(PageFilter, DamagedContentIsLeftOutAndReported) {
   Convert("q 1 0 0 rg 0 0 9 9 re f Q Q 0 1 0 rg 5 re 0 0 9 9 re f /Fm Do",
-          "/Resources<</XObject<</Fm 5 0 R>>>>", {MakeFormObject("", "EMC 0 0 1 rg 0 0 9 9 re f")});
+          "/Resources<</XObject<</Fm 5 0 R>>>>", {MakeFormObject("", "Q 0 0 1 rg 0 0 9 9 re f")});
   EXPECT_EQ(GetContent(), "q 0 1 1 0 k 0 0 9 9 re f Q 1 0 1 0 k 0 0 9 9 re f /Fm Do ");
   EXPECT_EQ(GetFormContent(5), "1 1 0 0 k 0 0 9 9 re f ");
   EXPECT_EQ(GetList("Warning"), "DamageSkipped");
   EXPECT_EQ(GetList("Damage"),
             "page 1, object 3: operator 6, Q: no graphics state was saved|"
             "page 1, object 3: operator 8, re: an operand is missing|"
-            "page 1, object 5: operator 1, EMC: no marked content was begun");
+            "page 1, object 5: operator 1, Q: no graphics state was saved");
 }
 
 // The end of a document that was cut off may hold the images and fonts of its first page.

@@ -77,11 +77,10 @@ void PDFPageFilter::HandleOperator(PDFAtom op, const BVArray<PDFObj>& operands, 
   if (wanted != kAnyOperands && surplus > 0) {
     return HandleOperator(op, BVArray<PDFObj>(operands.GetData() + surplus, wanted), collect);
   }
-  // These two are common.
+  // This is common.
   if (op == "Q"_pdf && savedStates_.IsEmpty()) return NoteDamage(op, "no graphics state was saved");
-  if (op == "EMC"_pdf && markedContent_.IsEmpty()) {
-    return NoteDamage(op, "no marked content was begun");
-  }
+  // Office programs write the beginning into a transparent form, and the end behind it.
+  if (op == "EMC"_pdf && markedContent_.IsEmpty()) return;
   const bool areStatesLarge =
       !savedStates_.IsEmpty() && std::as_const(savedStates_).Last().size > kPDFMaxOpenStateBytes;
   if (savedStates_.GetCount() > maxOpenStates_ || areStatesLarge ||

@@ -54,8 +54,6 @@ TEST(PDFPageFilter, WhatCannotBeCarriedOutIsLeftOut) {
     const char *content, *written, *damage;
   } cases[] = {
       {"q Q Q 5 w", "q\nQ\n5 w\n", "operator 3, Q: no graphics state was saved\n"},
-      {"/A BMC EMC EMC 5 w", "/A BMC\nEMC\n5 w\n",
-       "operator 3, EMC: no marked content was begun\n"},
       {"/A BDC /B BMC EMC", "/B BMC\nEMC\n", "operator 1, BDC: an operand is missing\n"},
       {"/a w", "", "operator 1, w: an operand has the wrong type\n"},
       {"w 1 2 3 re n", "n\n",
@@ -72,8 +70,9 @@ TEST(PDFPageFilter, WhatCannotBeCarriedOutIsLeftOut) {
        "operator 3, g: a color value that is no number\n"},
       {"/T <</A/B/C>> BDC EMC", "/T null BDC\nEMC\n", "operator 0: Unexpected >>\n"},
       {"5 w [1 2", "5 w\n", "operator 1: Unexpected EOF while trying to read an object\n"},
-      // No damage: numbers as some programs write them.
+      // No damage: numbers as some programs write them, and ends whose beginning is in a form.
       {"--5 w 1.5e1 w 5-6 w", "-5 w\n15 w\n5 w\n", ""},
+      {"/A BMC EMC EMC 5 w", "/A BMC\nEMC\n5 w\n", ""},
   };
   for (const auto& c : cases) {
     TestPage page;
