@@ -2,7 +2,9 @@
 // is linked, and it may read no files but those that it is given.
 #pragma once
 
+#include <chrono>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -41,16 +43,20 @@ struct PageRun {
 };
 
 struct PageFault {
-  BVString text;  // for people
-  bool isDrawn;   // but for what Ghostscript left out; else there is no image
+  BVString text;        // for people
+  bool isDrawn;         // but for what Ghostscript left out; else there is no image
+  bool isSlow = false;  // and was ended
 };
 using PageFaults = std::map<std::string, PageFault>;  // by the paths of the images
+
+// When all pages must be drawn, so that one that takes for ever does not cost the others.
+using Deadline = std::optional<std::chrono::steady_clock::time_point>;
 
 // Draws each page into a TIFF file of its own, as many at a time as there are processors. Inks
 // become one image: CMYK, then the spot colours of that page with their names. Answers what is
 // wrong with some. Where no page can be drawn, as on a full disk, that is a std::runtime_error with
-// a text for people.
-PageFaults DrawPages(const std::vector<PageRun>& runs);
+// a text for people. While others wait, a page may take half of the time that is left.
+PageFaults DrawPages(const std::vector<PageRun>& runs, const Deadline& deadline = {});
 
 // A line about a fault of a page that is drawn.
 BVString DescribeLeftOut(i32 page, const BVString& text);

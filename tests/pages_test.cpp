@@ -2078,6 +2078,74 @@ TEST_F(Pages, WithDamageCostNoOthers) {
   }
 }
 
+// Ghostscript says at its end that something is broken, but not where.
+TEST_F(Pages, WithABrokenDetailAreDrawnOnce) {
+  constexpr i32 kCount = 40, kBroken[] = {7, 8, 31};
+  std::vector<std::string> objects{"<</Type/Catalog/Pages 2 0 R>>", ""};
+  std::string pages, expected;
+  for (i32 i = 1; i <= kCount; ++i) {
+    const bool isBroken = std::find(std::begin(kBroken), std::end(kBroken), i) != std::end(kBroken);
+    pages += std::to_string(objects.size() + 1) + " 0 R ";
+    objects.push_back("<</Type/Page/Parent 2 0 R/Contents " + std::to_string(objects.size() + 2) +
+                      " 0 R/Resources<</ExtGState<</Half<</ca .5>>>>/XObject<</Form " +
+                      std::to_string(isBroken ? 2 * kCount + 3 : 0) + " 0 R>>>>>>");
+    objects.push_back(
+        MakeStreamObject("", "/Half gs /Form Do 1 0 0 0 k 0 0 " + std::to_string(i) + " 60 re f"));
+    if (!isBroken) continue;
+    expected += "Page " + std::to_string(i) + ": Ghostscript left something out of its picture (" +
+                "error executing PDF token)\n";
+  }
+  objects[1] = "<</Type/Pages/Kids[" + pages + "]/Count " + std::to_string(kCount) +
+               "/MediaBox[0 0 120 60]>>";
+  objects.push_back(MakeStreamObject("/Subtype/Form/BBox[0 0 9 9]", "0 0 9 9 re f /None Do"));
+  Put("in.pdf", MakePDF(objects));
+  const std::string programs = std::getenv("PATH");
+  Put("gs",
+      "#!/bin/sh\necho \"$*\" >> '" + folder + "runs'\nPATH='" + programs + "' exec gs \"$@\"\n");
+  std::filesystem::permissions(folder + "gs", std::filesystem::perms::owner_all);
+  const TestVariable path("PATH", folder + ":" + programs);
+  BVString said;
+  RunQRun({"--reduce", (folder + "in.pdf").c_str(), (folder + "out.pdf").c_str()}, 600, nullptr,
+          &said);
+  EXPECT_EQ(said, expected.c_str());
+  i32 drawn = 0;
+  std::ifstream runs(folder + "runs");
+  for (std::string run; std::getline(runs, run);) {
+    const size_t list = run.find("PageList=") + 9;
+    const std::string numbers = run.substr(list, run.find(' ', list) - list);
+    if (run.find(" -r600 ") == run.npos) continue;
+    drawn += 1 + static_cast<i32>(std::count(numbers.begin(), numbers.end(), ','));
+  }
+  EXPECT_EQ(drawn, kCount);
+}
+
+TEST_F(Pages, ThatTakeTooLongCostNoOthers) {
+  const std::string group = "/Subtype/Form/BBox[0 0 3000 3000]/Group<</S/Transparency/I true>>",
+                    page =
+                        "<</Type/Page/Parent 2 0 R/Resources<</ExtGState<</Half<</ca .5>>>>"
+                        "/XObject<</Form 9 0 R>>>>/Contents ";
+  std::string many;
+  for (i32 i = 0; i < 100; ++i) many += "1 0 0 1 1 1 cm /Form Do ";
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                         "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 3000 3000]>>",
+                         page + "6 0 R>>", page + "7 0 R>>", page + "6 0 R>>",
+                         MakeStreamObject("", "/Half gs 1 0 0 rg 0 0 60 60 re f"),
+                         MakeStreamObject("", "/Half gs " + many), "null",
+                         MakeStreamObject(group + "/Resources<</XObject<</Form 10 0 R>>>>", many),
+                         MakeStreamObject(group, "1 0 0 rg 0 0 2000 2000 re f")}));
+  BVString said;
+  RunQRun({"--Timeout=8", "--reduce", (folder + "in.pdf").c_str(), (folder + "out.pdf").c_str()},
+          600, nullptr, &said);
+  EXPECT_EQ(said, "Page 2: it is still transparent, since drawing it takes too long\n");
+  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+  document->Open(BVNew<BVFile>(BVFileSpec((folder + "out.pdf").c_str()), BVFile::kRead));
+  for (i32 i = 0; i < 3; ++i) {
+    PDFInfo info;
+    info.AnalyzePage(document, GetPDFPages(document.Get())[i]);
+    EXPECT_EQ(info.HasTransparency(), i == 1) << i;
+  }
+}
+
 // Ghostscript would put each tile on a whole pixel, so that a field of them ends elsewhere at each
 // resolution.
 TEST_F(Pages, ShowTilesWhereTheyLie) {

@@ -56,6 +56,7 @@ class TransparencyReduction {
   BVString ChooseColorSpace(const PDFInfo& converted) const;
   PDFPageRange GetRange() const;
   void MakePDF(const BVArray<BVFileSpec>& images, const BVFileSpec& image);
+  i32 GetTimeout() const;  // in seconds
   void RunProgram(const BVArray<BVString>& arguments, std::initializer_list<const char*> faults);
   void ReportPage(const BVString& line) const;
   void ReportMarks(const BVFileSpec& before) const;
