@@ -105,12 +105,16 @@ Flattening::Flattening(const Request& request)
 
 BVString Flattening::Run() {
   for (i32 i = 0; i < result_.GetPages().GetCount(); ++i) PartPage(i);
-  if (!isChanged_) {
-    BVSystem::CopyFile(request_.input, request_.output);
-    return BVString();
+  if (mixtures_.empty()) {
+    notes_ += "Nothing is mixed\n";
+  } else {
+    AddPictures();
   }
-  if (!mixtures_.empty()) AddPictures();
-  result_.SaveTo(request_.output);
+  if (isChanged_) {
+    result_.SaveTo(request_.output);
+  } else {
+    BVSystem::CopyFile(request_.input, request_.output);
+  }
   return notes_;
 }
 

@@ -640,6 +640,32 @@ TEST_F(Pages, PrintMixedColorsAsThoseBesideThem) {
   }
 }
 
+// Where all becomes inks of the document, such as in proofs, light would else be mixed as inks.
+TEST_F(Pages, PrintMixedLightAsThatBesideItInDocumentsForAPress) {
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                         "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                         "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
+                         "/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
+                         MakeStreamObject("",
+                                          "1 .5 .5 rg 0 0 60 60 re f 0 g 0 0 9 9 re f "
+                                          "/Half gs 1 0 0 rg 60 0 60 60 re f")}));
+  for (const char* type : {"0", "1", "5", "9"}) {
+    MakeConfiguration("Press", {{"Type", type},
+                                {"Mode", "1"},
+                                {"DocumentColorSpaceProfile", "default_cmyk.icc"},
+                                {"DstProfile", "ps_cmyk.icc"},
+                                {"TAC", "240"}});
+    Set("TR_Reduce", "1");
+    ASSERT_EQ(Convert("flat.pdf"), "");
+    EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+    for (const auto& [ink, plate] : Separate("flat.pdf", 1)) {
+      EXPECT_NEAR(plate->GetRow(30)[90], plate->GetRow(30)[30], 3) << type << ink;
+      if (*type == '9') continue;
+      EXPECT_EQ(plate->GetRow(55)[4] > 20, ink == "Black") << type << ink;
+    }
+  }
+}
+
 // Also where light meets inks, which is after the conversion.
 TEST_F(Pages, HaveNoMoreInkWhereTheyMix) {
   const auto findMostInk = [this](const char* content) {

@@ -71,7 +71,7 @@ MixedColors::Profile MixedColors::ReadProfile(const PDFObj& space, const BVColor
 
 // Of the colours when they are mixed; 0 for those that are not before they are in the result. A
 // picture may bring the profile of one screen, which is the first that the page names.
-u32 MixedColors::FindType(const PDFObj& space, Profile& screen) {
+u32 MixedColors::FindType(const PDFObj& space, PageColors converted, Profile& screen) {
   if (!documentType_) return 0;
   u32 type = GetPDFColorSpaceType(space);
   if (HasPDFNamedInks(space)) return documentType_ == kColorCMYK ? documentType_ : 0;
@@ -82,9 +82,9 @@ u32 MixedColors::FindType(const PDFObj& space, Profile& screen) {
     entry = matcher_.FindColorSpaceEntry(kUseImage, type);
   }
   if (!entry->converts) return type;
-  if (entry->convertsToDocument && matcher_.settings.docColorSpaceProfile.IsDefined()) {
-    return documentType_;
-  }
+  const bool isOnTheWay =
+      entry->convertsToDocument && matcher_.settings.docColorSpaceProfile.IsDefined();
+  if (isOnTheWay && converted == PageColors::kOnTheirWay) return documentType_;
   if (type != kColorRGB) return GetPDFDeviceColorSpaceName(space) ? type : 0;
   const Profile own = ReadProfile(space, *entry);
   if (!own) return 0;
@@ -93,11 +93,11 @@ u32 MixedColors::FindType(const PDFObj& space, Profile& screen) {
 }
 
 // A type that all have, or 0.
-u32 MixedColors::FindCommonType(const std::vector<PDFObj>& spaces) {
+u32 MixedColors::FindCommonType(const std::vector<PDFObj>& spaces, PageColors converted) {
   u32 common = 0;
   Profile screen;
   for (const PDFObj& space : spaces) {
-    const u32 type = FindType(space, screen);
+    const u32 type = FindType(space, converted, screen);
     if (!type || (common && type != common)) return 0;
     common = type;
   }
@@ -119,20 +119,22 @@ PDFObj MixedColors::LeaveMixed(const PDFObj& page) {
   return isParted ? lower : page;
 }
 
-bool MixedColors::AreOfOneSpace(const PDFObj& page) {
+bool MixedColors::AreOfOneSpace(const PDFObj& page, PageColors converted) {
   if (hasRulesForDrawings_) return false;
   std::vector<PDFObj> spaces = FindPDFPageColors(page).spaces;
   if (spaces.empty()) return true;
-  u32 type = FindCommonType(spaces);
+  u32 type = FindCommonType(spaces, converted);
   if (!type) {
     // Office programs write black text in gray, and all else in RGB. It stays black ink beside what
     // is mixed, but not within.
     if (!std::erase_if(spaces, IsGray)) return false;
-    type = FindCommonType(spaces);
+    type = FindCommonType(spaces, converted);
     if (type != kColorRGB) return false;
     const std::vector<PDFObj> mixed = FindPDFPageColors(LeaveMixed(page)).spaces;
     if (std::any_of(mixed.begin(), mixed.end(), IsGray)) return false;
   }
+  const bool isLightForPress = type == kColorRGB && documentType_ == kColorCMYK;
+  if (converted == PageColors::kNone && !isLightForPress) return false;
   // Light that its author saw mixed as inks.
   const PDFObj group = page.DictGet("Group"_pdf).DictGet("CS"_pdf);
   return type != kColorRGB || group.IsNull() || GetPDFColorSpaceType(group) != kColorCMYK;

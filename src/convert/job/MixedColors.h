@@ -9,6 +9,7 @@
 #include <map>
 
 #include "color/space/ColorTypes.h"
+#include "convert/job/Preprocessing.h"
 #include "convert/pdf/PageColors.h"
 #include "convert/pdf/PageParts.h"
 #include "match/ICCColorMatcher.h"
@@ -18,16 +19,17 @@ class MixedColors {
   // The matcher lasts longer.
   MixedColors(BVICCColorMatcher& matcher, bool flattensOverprint);
 
-  // Whether all colours of the page are in one space, once those are in that of the document which
-  // go there on their way to the result anyway. Gray may stand beside what is mixed of RGB.
-  bool AreOfOneSpace(const PDFObj& page);
+  // Whether all colours of the page are in one space, once some are in that of the document: those
+  // that go there on their way to the result anyway, or none. As they came, only the light of a
+  // document for a press counts. Gray may stand beside what is mixed of RGB.
+  bool AreOfOneSpace(const PDFObj& page, PageColors converted);
 
  private:
   using Profile = BVPtr<BVICCProfile>;  // null for what nobody describes
 
-  u32 FindCommonType(const std::vector<PDFObj>& spaces);
+  u32 FindCommonType(const std::vector<PDFObj>& spaces, PageColors converted);
   PDFObj LeaveMixed(const PDFObj& page);
-  u32 FindType(const PDFObj& space, Profile& screen);
+  u32 FindType(const PDFObj& space, PageColors converted, Profile& screen);
   Profile ReadProfile(const PDFObj& space, const BVColorSpaceEntry& entry);
 
   BVICCColorMatcher& matcher_;

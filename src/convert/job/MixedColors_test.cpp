@@ -35,7 +35,8 @@ class PageOfMixedColors : public testing::Test {
       }
     }
   }
-  bool IsOfOneSpace(const std::string& content, const std::string& group = "") {
+  bool IsOfOneSpace(const std::string& content, const std::string& group = "",
+                    PageColors converted = PageColors::kOnTheirWay) {
     const auto pack = [](const BVFileSpec& file) {
       std::ifstream data(file.GetPath().CStr(), std::ios::binary);
       return MakeStreamObject("/N 3", {std::istreambuf_iterator<char>(data), {}});
@@ -48,7 +49,7 @@ class PageOfMixedColors : public testing::Test {
                      "R]/Wide[/ICCBased 6 0 R]"
                      "/Gold[/Separation/Gold/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]>>>>>>",
                  MakeStreamObject("", content), pack(kScreenFile), pack(kAdobeFile)})));
-    return MixedColors(matcher_, false).AreOfOneSpace(GetPDFPages(document.Get())[0]);
+    return MixedColors(matcher_, false).AreOfOneSpace(GetPDFPages(document.Get())[0], converted);
   }
 
   BVICCColorMatcher matcher_{nullptr};
@@ -88,6 +89,19 @@ TEST_F(PageOfMixedColors, HasBlackTextBesideThem) {
 TEST_F(PageOfMixedColors, HasThemInTheDocumentsOwnOnTheirWay) {
   Choose(BVProfileSpec(kPressFile), true);
   EXPECT_TRUE(IsOfOneSpace(kRed + kCyan + "/Wide cs 1 0 0 scn" + kBox));
+}
+
+TEST_F(PageOfMixedColors, HasLightAsItCame) {
+  const auto isLight = [this](const std::string& content) {
+    return IsOfOneSpace(content, "", PageColors::kNone);
+  };
+  EXPECT_FALSE(isLight(kRed));  // goes the way of a document for a screen
+  Choose(BVProfileSpec(kPressFile), true);
+  EXPECT_TRUE(isLight(kRed + "/sRGB cs 1 0 0 scn" + kBox + "0 g 50 50 9 9 re f"));
+  for (const std::string& other : {kCyan, "/Wide cs 1 0 0 scn" + kBox, "/Gold cs 1 scn" + kBox}) {
+    EXPECT_FALSE(isLight(kRed + other)) << other;
+  }
+  EXPECT_FALSE(isLight(kCyan));
 }
 
 // It becomes an image, and these may go another way than text and graphics.

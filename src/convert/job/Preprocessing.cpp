@@ -70,6 +70,10 @@ void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages, PageColors co
     copy(key::Mode[kind]);
     copy(key::ApplyEmbedded[kind]);
     copy(key::TrivoCMM[kind]);
+    if (colors == PageColors::kNone) {
+      options.SetInt(key::Conversion[kind], kObjectsStay);
+      continue;
+    }
     // Straight to the destination would pass over the document's colours.
     const auto& ways = info.settings.Conversion;
     const bool isBlack =

@@ -13,5 +13,6 @@ enum class PageColors {
   // Others go their own way to the result. All other pages are hidden.
   kInksAlone,
   kOnTheirWay,  // those that pass the document's colours anyway
+  kNone,
 };
 void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages, PageColors colors);
