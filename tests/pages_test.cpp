@@ -133,6 +133,16 @@ class Pages : public TestFolder {
     EXPECT_EQ(BVFileConversionSetOption(conversion_, key, value), 0);
   }
 
+  // Prints tints of 50 % with 30 %. Answers the path.
+  std::string PutCurves() {
+    std::string curves = "<TransferCurveSet>";
+    for (const std::string ink : {"Cyan", "Magenta", "Yellow", "Black"}) {
+      curves += "<TransferCurve Separation=\"" + ink + "\" Curve=\"0 0 0.5 0.3 1 1\"/>";
+    }
+    Put("curves.xml", curves + "</TransferCurveSet>");
+    return folder + "curves.xml";
+  }
+
   // Empty when all went well.
   std::string Convert(const std::string& output, const std::string& input = "in.pdf") {
     const BVFileSpecRef from = BVNewFileSpecRef(), to = BVNewFileSpecRef(),
@@ -598,12 +608,7 @@ TEST_F(Pages, HaveOneCurveForGrayAndBlack) {
 
 // Light, gray and inks, also where a tone curve follows.
 TEST_F(Pages, PrintMixedColorsAsThoseBesideThem) {
-  std::string curves = "<TransferCurveSet>";
-  for (const std::string ink : {"Cyan", "Magenta", "Yellow", "Black"}) {
-    curves += "<TransferCurve Separation=\"" + ink + "\" Curve=\"0 0 0.5 0.3 1 1\"/>";
-  }
-  Put("curves.xml", curves + "</TransferCurveSet>");
-  const std::string file = folder + "curves.xml";
+  const std::string file = PutCurves();
   const struct {
     const char *document, *destination, *painted, *mixed;
   } cases[] = {
@@ -662,6 +667,55 @@ TEST_F(Pages, PrintMixedLightAsThatBesideItInDocumentsForAPress) {
       EXPECT_NEAR(plate->GetRow(30)[90], plate->GetRow(30)[30], 3) << type << ink;
       if (*type == '9') continue;
       EXPECT_EQ(plate->GetRow(55)[4] > 20, ink == "Black") << type << ink;
+    }
+  }
+}
+
+// Light meets inks in those of the press, and what the press needs comes after that.
+TEST_F(Pages, HaveTheirCurvesWhereLightMeetsInks) {
+  const std::string curves = PutCurves();
+  std::vector<BVFileSpecRef> files;
+  for (const char* name : {"link.icc", "default_cmyk.icc", "ps_cmyk.icc"}) {
+    files.push_back(BVNewFileSpecRef());
+    BVName2FileSpec(files.back(), (folder + "resources/Profiles/" + name).c_str());
+  }
+  EXPECT_EQ(BVLinkProfiles(files[0], files[1], files[2], 5, 1, 0, nullptr, nullptr), 0);
+  for (const BVFileSpecRef link : files) BVFreeFileSpecRef(link);
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                         "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                         "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
+                         "/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
+                         MakeStreamObject("",
+                                          "0 0 0 .5 k 0 0 60 60 re f 1 .8 0 rg 0 0 9 9 re f "
+                                          "/Half gs 0 0 0 1 k 60 0 60 60 re f 1 0 0 rg "
+                                          "0 0 9 9 re f")}));
+  const struct {
+    bool hasCurves, hasCorrection;
+    const char *key, *value;
+  } cases[] = {{true, false, "PDFTagData", "1"},
+               {true, false, "TR_Rasterize", "1"},
+               {false, true, "ImageCompressionMethod", "JPEG"},
+               {true, true, "PageRangeOption", "0"}};
+  for (const auto& c : cases) {
+    ChooseDevices("2", "default_cmyk.icc", "default_cmyk.icc");
+    Set("GradationsFile", curves.c_str());
+    for (const char* key :
+         {"ApplyGradationsFile", "ApplyGradationsImages", "ApplyGradationsVector"}) {
+      Set(key, c.hasCurves ? "1" : "0");
+    }
+    Set("CorrectionMode", c.hasCorrection ? "1" : "0");
+    Set("CorrectionDLProfile", "link.icc");
+    ASSERT_EQ(Convert("plain.pdf"), "");
+    const Plates plain = Separate("plain.pdf", 1);
+    EXPECT_NE(plain.at("Black")->GetRow(30)[30], 128);
+    Set(c.key, c.value);
+    Set("TR_Reduce", "1");
+    ASSERT_EQ(Convert("flat.pdf"), "");
+    EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+    for (const auto& [ink, plate] : Separate("flat.pdf", 1)) {
+      for (const i32 x : {30, 90}) {
+        EXPECT_NEAR(plate->GetRow(30)[x], plain.at(ink)->GetRow(30)[30], 3) << c.key << ink << x;
+      }
     }
   }
 }

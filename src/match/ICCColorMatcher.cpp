@@ -326,13 +326,22 @@ BVPtr<BVTrafo> BVICCColorMatcher::GetColorSpaceTrafo(BVColorSpaceRequest& reques
 // What the colours are meant for, and what follows behind their conversion.
 void BVICCColorMatcher::SetOutput(BVColorSpaceRequest& request, const Steps& steps,
                                   BVTrafoRequest& trafo) {
-  const BVPtr<BVICCProfile> output = GetOutputProfile(steps, settings.embedDstProfile, true);
+  const BVPtr<BVICCProfile> converted = settings.isConverted && settings.dstProfile.IsDefined()
+                                            ? settings.dstProfile.GetProfile()
+                                            : nullptr;
+  const bool isOwn = converted && GetOutputType(*converted) == request.type;
+  const BVPtr<BVICCProfile> output =
+      isOwn ? converted : GetOutputProfile(steps, settings.embedDstProfile, true);
   request.output = BVProfileSpec(output);
   if (AppliesGradations(request.use)) {
     trafo.gradations = GetGradations(output.GetOrNull(), request.type);
   }
   trafo.destination = GetOutputProfile(steps, true, false);
-  if (!steps.IsEmpty()) trafo.correction = GetCorrection(trafo.destination.GetOrNull());
+  if (!steps.IsEmpty()) {
+    trafo.correction = GetCorrection(trafo.destination.GetOrNull());
+  } else if (isOwn || request.type == kColorGray) {
+    trafo.correction = GetCorrection(converted.GetOrNull());
+  }
 }
 
 // Jobs may leave the process inks alone, and convert what shows the named ones.

@@ -49,6 +49,7 @@ struct BVColorMatcherSettings {
   BVProfileSpec dstProfile;
   bool embedDstProfile = false;       // it describes the result even behind a device link
   BVProfileSpec correctionDLProfile;  // behind everything, where it fits
+  bool isConverted = false;           // only what lies behind the destination is left
 
   bool blackPointCompensation = false;
   bool usePDFRenderingIntents = true;  // the document may choose its own
@@ -96,6 +97,9 @@ class BVICCColorMatcher : public BVSimpleColorMatcher {
   BVInkColorSpace GetInksOfBothPresses();
 
   bool AppliesGradations(u32 use) const;
+  // Whether any ink gets a curve, and whether one is made of the conversion ("UseBlackGradation").
+  bool HasGradations() const;
+  bool HasMadeGradations() const;
   // The gradation that an ink of the result gets, or an empty name. "UseBlackGradation" and the
   // like stand for the curve with which CMYK images get that ink.
   BVString GetGradationName(const BVString& ink, bool exact);

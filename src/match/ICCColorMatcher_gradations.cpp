@@ -59,6 +59,22 @@ bool BVICCColorMatcher::AppliesGradations(u32 use) const {
                     use == kUseImage ? key::ApplyGradationsImages : key::ApplyGradationsVector);
 }
 
+bool BVICCColorMatcher::HasGradations() const {
+  const BVDataBase& curves = settings.gradations;
+  for (i32 i = 0; i < curves.GetCount(); ++i) {
+    if (!curves.GetValueAt(i).IsEmpty()) return true;
+  }
+  return false;
+}
+
+bool BVICCColorMatcher::HasMadeGradations() const {
+  const BVDataBase& curves = settings.gradations;
+  for (i32 i = 0; i < curves.GetCount(); ++i) {
+    if (!GetGradationInk(curves.GetValueAt(i)).IsEmpty()) return true;
+  }
+  return false;
+}
+
 BVArray<BVPtr<BVGradation>> BVICCColorMatcher::GetGradations(const BVICCProfile* output, u32 type) {
   BVArray<BVString> names;
   if (output) {

@@ -214,7 +214,7 @@ void DocumentJob::ReportLostOverprint() {
 // Of the pages as they were converted.
 void DocumentJob::ReduceTransparency() {
   const bool wasProtected = info_.IsProtected();
-  reduction_->Finish();
+  reduction_->Finish(settings_);
   MatchOutputsToFiles(info_);
   kind_ = info_.currentFiles.GetAt(0).GetFileKind();
   if (info_.isRasterized) ConvertImages();
@@ -255,7 +255,8 @@ void DocumentJob::SettleForPages() {
   if (isReduced_) {
     if (settings_.TR_Preprocess) AddFlatteningOptions(info_.resultType, texts);
     // Pages that become images count as a whole.
-    if (settings_.TR_Rasterize) texts.SetBool(key::OptimizeCalcInkAmount, false);
+    if (settings_.TR_Rasterize || reduction_->HasSecondHalf())
+      texts.SetBool(key::OptimizeCalcInkAmount, false);
     const i32 option = settings_.PageRangeOption;
     if (option == PDFPageRange::kListed || option == PDFPageRange::kNotListed) {
       if (settings_.TR_Rasterize && settings_.TR_RasterFormat == TransparencyReduction::kAsImages) {
@@ -282,7 +283,9 @@ void DocumentJob::Convert() {
     info_.CloseDocument();  // or it would be in memory twice
     BVSubProgress half(progress_, 0, 0.5);
     BVProgress* const progress = progress_ && isReduced_ ? &half : progress_;
-    ConvertPDF(info_, output, settings_, matcher_, imageProcessor_.GetOrNull(), progress);
+    const bool isHalf = isReduced_ && reduction_->HasSecondHalf();
+    ConvertPDF(info_, output, isHalf ? PressCurves::GetFirstHalf(settings_) : settings_, matcher_,
+               imageProcessor_.GetOrNull(), progress);
     if (isDelivered_) info_.currentFiles = {output};
     if (isReduced_) ReduceTransparency();
   } else if (IsImage(kind_)) {

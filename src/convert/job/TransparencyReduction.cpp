@@ -166,11 +166,9 @@ std::optional<PageColors> TransparencyReduction::FindOwnMixtures() {
   if (AreMixedOfOneSpace(mixed, PageColors::kNone)) return PageColors::kNone;
   if (info_.isProof) return std::nullopt;  // it shows how the press mixes its inks
   const BVColorMatcherSettings& colors = matcher_.settings;
-  const BVDataBase& curves = colors.gradations;
-  bool hasCurves = false;
-  for (i32 i = 0; i < curves.GetCount(); ++i) hasCurves |= !curves.GetValueAt(i).IsEmpty();
   // Else nothing follows the document's own colours, in which the result is mixed then.
-  if (!colors.documentConversion && !hasCurves && !colors.correctionDLProfile.IsDefined()) {
+  if (!colors.documentConversion && !matcher_.HasGradations() &&
+      !colors.correctionDLProfile.IsDefined()) {
     return std::nullopt;
   }
   if (!AreMixedOfOneSpace(mixed, PageColors::kOnTheirWay)) return std::nullopt;
@@ -182,6 +180,7 @@ std::optional<PageColors> TransparencyReduction::FindOwnMixtures() {
 TransparencyReduction::OwnPages TransparencyReduction::FindOwnPages() {
   const BVArray<i32> hiding = info_.HasOwnInks() ? info_.FindPagesThatHide() : BVArray<i32>();
   const std::optional<PageColors> own = FindOwnMixtures();
+  if (!info_.isProof && !own) curves_.TakeFrom(matcher_, settings_);
   OwnPages found;
   found.converted = own.value_or(PageColors::kInksAlone);
   if (!info_.isProof && !own && hiding.IsEmpty()) return found;
@@ -229,7 +228,7 @@ bool TransparencyReduction::IsStillNeeded(const BVPtr<PDFDoc>& document, PDFInfo
          HasMixture(document, converted, MakesImages());
 }
 
-void TransparencyReduction::Finish() {
+void TransparencyReduction::Finish(const ConversionSettings& conversion) {
   const BVPtr<PDFDoc> document = Open(info_.currentFiles.GetAt(0));
   PDFInfo converted;
   converted.Analyze(document);
@@ -238,12 +237,14 @@ void TransparencyReduction::Finish() {
   const bool isStillNeeded = IsStillNeeded(document, converted);
   const bool isDrawn = rasterizes_ && (isStillNeeded || hasPictures_);
   ReportLeftovers(isDrawn);
-  if (isDrawn) {
-    Rasterize(converted);
-    isFlattened_ = true;
-  } else if (isStillNeeded) {
+  if (isStillNeeded && (!isDrawn || HasSecondHalf())) {
     SetStatus("Transparency reduction...");
     Flatten(!settings_.TR_PreserveOverprinting, info_.resultProfile, FindInkLimit());
+    isFlattened_ = true;
+  }
+  if (HasSecondHalf()) curves_.Apply(info_, conversion, progress_);
+  if (isDrawn) {
+    Rasterize(converted);
     isFlattened_ = true;
   }
   SetStatus("");

@@ -10,6 +10,7 @@
 
 #include "convert/job/Job.h"
 #include "convert/job/Preprocessing.h"
+#include "convert/job/PressCurves.h"
 #include "match/ICCColorMatcher.h"
 #include "pdf/document/Info.h"
 #include "pdf/document/PageRange.h"
@@ -27,9 +28,12 @@ class TransparencyReduction {
   // only finds out about the document. Else the current file has the layers that are left alone
   // still, and pages are flattened that are mixed in the document's own colours.
   bool Begin();
+  // Whether tone curves and corrections wait for what is mixed in the colours of the result. Then
+  // the conversion is only the first half (PressCurves.h).
+  bool HasSecondHalf() const { return !curves_.IsEmpty(); }
   // Afterwards: the current file, without those layers, is flattened, or its pages become images.
-  // Error 78 when the program fails.
-  void Finish();
+  // Error 78 when the program fails. The settings are those of the whole conversion.
+  void Finish(const ConversionSettings& conversion);
 
  private:
   bool MakesImages() const { return rasterizes_ && settings_.TR_RasterFormat == kAsImages; }
@@ -84,6 +88,7 @@ class TransparencyReduction {
   BVProgress* progress_;
   const bool rasterizes_;
   std::map<i32, Mixture> mixtures_;  // of pages, by their numbers
-  BVFileSpec layers_;                // a document of those that are left alone; unnamed without any
+  PressCurves curves_;
+  BVFileSpec layers_;  // a document of those that are left alone; unnamed without any
   bool isFlattened_ = false, hasPictures_ = false;
 };

@@ -1,0 +1,128 @@
+#include "convert/job/PressCurves.h"
+
+#include <utility>
+
+#include "base/core/Progress.h"
+#include "base/settings/Report.h"
+#include "convert/job/DocumentSteps.h"
+#include "convert/job/JobSettings.h"
+#include "convert/setup/Configuration.h"
+#include "pdf/document/PageRange.h"
+
+namespace {
+
+// Only colours that are converted are corrected.
+bool ConvertsAllInks(const ConversionSettings& job) {
+  for (i32 kind = 0; kind < kObjectKindCount; ++kind) {
+    const u32 type = BVConfiguration::ColorTypeOfKind(kind);
+    const bool isInk = type == kColorCMYK || type == kColorGray;
+    if (isInk && job.Conversion[kind] == kObjectsStay) return false;
+  }
+  return job.ConvertVector;
+}
+
+// Such strips are converted with the page.
+bool HasConvertedWedge(const ConversionSettings& job) {
+  BVDataBase store;
+  store.Parse(job.MediaWedges);
+  for (i32 i = 0; i < store.GetCount(); ++i) {
+    const BVDataBase* const wedge = store.FindSubDataBase(store.GetKeyAt(i));
+    if (wedge && wedge->GetBool("Convert")) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+bool PressCurves::TakeFrom(BVICCColorMatcher& matcher, const ConversionSettings& job) {
+  BVColorMatcherSettings& colors = matcher.settings;
+  const bool forImages = matcher.AppliesGradations(kUseImage),
+             forVector = matcher.AppliesGradations(kUseVector);
+  const bool hasCurves = (forImages || forVector) && matcher.HasGradations(),
+             hasCorrection = colors.correctionDLProfile.IsDefined();
+  if (!hasCurves && !hasCorrection) return false;
+  if (hasCurves && (forImages != forVector || matcher.HasMadeGradations())) return false;
+  if (hasCorrection && !ConvertsAllInks(job)) return false;
+  if (colors.exceptionList || HasConvertedWedge(job)) return false;
+  isTaken_ = true;
+  destination_ = colors.dstProfile;
+  gradations_ = colors.gradations;  // the first half reports them
+  colors.configuration.SetBool(key::ApplyGradationsImages, false);
+  colors.configuration.SetBool(key::ApplyGradationsVector, false);
+  correction_ = std::exchange(colors.correctionDLProfile, BVProfileSpec());
+  return true;
+}
+
+ConversionSettings PressCurves::GetFirstHalf(const ConversionSettings& job) {
+  BVDataBase texts = job.texts;
+  texts.Remove(key::MediaWedges);
+  texts.Remove(key::Annotation);
+  texts.Remove(key::AddDescriptionAnnotation);
+  // Photographs are packed twice, and lose nothing the first time.
+  if (job.ImageCompressionMethod == "JPEG") texts.SetString(key::ImageCompressionMethod, "ZIP");
+  texts.SetInt(running::ImageQuality, 100);
+  return ConversionSettings(texts);
+}
+
+void PressCurves::Apply(ProcessingInfo& info, const ConversionSettings& job,
+                        BVProgress* progress) const {
+  const BVFileSpec output = info.job.NewTemporaryFile("CURVES", BVFileSpec::kPDF);
+  info.tempFiles.Add(output);
+  ConversionJob step = info.job.MakeStep(info.currentFiles.GetAt(0), output);
+  BVReport own;
+  step.report = &own;
+  BVFilterProgress asking(progress);  // the first half has told how far the work is
+  asking.SetBlockProgress(true);
+  asking.SetReportBlocked(true);
+  step.progress = progress ? &asking : nullptr;
+
+  // The output intent shares its profile with the colours.
+  const std::initializer_list<BVKeyName> copied = {key::Name,
+                                                   key::DstProfile,
+                                                   key::EmbedDstProfile,
+                                                   key::PDFTagData,
+                                                   key::PDFXOutputIntent,
+                                                   key::PDFXOutputIntentProfile,
+                                                   key::PDFXOutputCondition,
+                                                   key::PDFXOutputConditionIdentifier,
+                                                   key::PDFXRegistryName,
+                                                   key::PDFXInfo,
+                                                   key::ApplyGradationsImages,
+                                                   key::ApplyGradationsVector,
+                                                   key::PreserveText,
+                                                   key::ShadingCompatibility};
+  BVDataBase options;
+  for (const BVKeyName& key : copied) {
+    if (job.texts.HasKey(key)) options.SetString(key, job.texts.GetString(key));
+  }
+  options.SetString(key::DocumentColorSpace, job.DstProfile);
+  options.SetBool(key::ConvertVector, true);
+  options.SetBool(key::PreserveOverprint, true);
+  options.SetInt(key::SpotColorsConversion, kSpotsStay);
+  BVICCColorMatcher matcher(&info.job.trafoCache);
+  ConversionSettings settings = SettleSettings(step, options, BVFileSpec::kPDF, BVProfileSpec(),
+                                               BVDocumentSpotColors(), matcher);
+  matcher.settings.dstProfile = destination_;
+  matcher.settings.gradations = gradations_;
+  matcher.settings.correctionDLProfile = correction_;
+  matcher.settings.isConverted = true;
+
+  settings.MediaWedges = job.MediaWedges;
+  settings.ImageQuality = job.ImageQuality;
+  settings.texts = job.texts;  // which the document carries along, and its labels show
+  // What is mixed is packed, even if nothing else is.
+  if (job.ImageCompressionMethod != "JPEG") settings.texts.Remove(key::ImageCompressionMethod);
+  if (job.PageRangeOption >= PDFPageRange::kOnlyListed) {
+    settings.texts.Remove(key::PageRange);  // the others have left
+    settings.texts.Remove(key::PageRangeOption);
+  }
+  ProcessingInfo half(step, info.nesting, BVString());
+  half.currentFiles = info.currentFiles;
+  ConvertPDF(half, output, settings, matcher, nullptr, step.progress);
+  info.currentFiles = {output};
+  // All else has been told.
+  BVReport* const report = info.job.report;
+  for (i32 i = 0; report && correction_.IsDefined() && i < own.GetListCount("Trafo"); ++i) {
+    report->AddToList("Trafo", own.GetListValue("Trafo", i));
+  }
+}
