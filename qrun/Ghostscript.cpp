@@ -119,7 +119,9 @@ BVArray<BVString> MakeCommand(const PageDrawing& drawing, const std::vector<BVAr
   if (drawing.spotColors > kUsualSpotColors) {
     command.Add(BVString::Format("-dMaxSpots=%d", std::min(drawing.spotColors, kMostSpotColors)));
   }
-  if (drawing.profile.HasName()) {
+  if (drawing.sparesBlack) {
+    command.Add("-dUseFastColor");
+  } else if (drawing.profile.HasName()) {
     const u32 type = drawing.profileType;
     const u32 outputType = isRGB || isGray ? drawing.colorType : kColorCMYK;
     const BVString path = drawing.profile.GetPath();

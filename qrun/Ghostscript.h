@@ -34,6 +34,8 @@ struct PageDrawing {
   // on the page. Empty for any other.
   BVInkColorSpace pressInks;
   bool hasCMYK = true;  // else nothing but such spaces, and plates that stay blank are no inks
+  // Light takes no black ink, so that what has some was painted in gray. Its colours do not count.
+  bool sparesBlack = false;
 };
 
 struct PageRun {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/platform/System.h"
+#include "color/space/ColorTypes.h"
 #include "color/space/InkLimitTrafo.h"
 
 namespace {
@@ -27,6 +28,33 @@ bool HasMoreInk(const BVFileSpec& file, u32 limit) {
     }
   }
   return false;
+}
+
+// The black ink of a row in CMYK, and 0 where the colour stays light: what has a veil is as dark as
+// it looks. Soft shadows would have a spot where they are darkest, and become black ink alone.
+std::vector<u8> FindBlack(const u8* pixels, i32 width, bool withVeils) {
+  constexpr i32 kNone = 1, kVeiled = 190, kSolid = 255, kFading = 230;
+  std::vector<u8> black(static_cast<size_t>(width));
+  std::vector<i32> fading;
+  for (i32 x = 0; x < width; ++x, pixels += kProcess) {
+    const i32 ink = pixels[3], veil = (3 * pixels[0] + 6 * pixels[1] + pixels[2]) / 10;
+    const bool isAlone = std::max({pixels[0], pixels[1], pixels[2]}) <= kNone;
+    if (ink > kNone && (isAlone || ink >= (withVeils ? kVeiled : kSolid))) {
+      black[static_cast<size_t>(x)] = static_cast<u8>(std::min(ink + veil, 255));
+    } else if (ink >= kFading) {
+      fading.push_back(x);
+    }
+  }
+  for (const i32 place : fading) {
+    for (const i32 step : {-1, 1}) {
+      for (i32 x = place + step; x >= 0 && x < width; x += step) {
+        u8& ink = black[static_cast<size_t>(x)];
+        if (ink < kFading) break;
+        ink = 0;
+      }
+    }
+  }
+  return black;
 }
 
 }  // namespace
@@ -56,6 +84,31 @@ void ChangeRows(const BVFileSpec& file,
   to.FinishStreamWrite();
   BVSystem::DeleteFile(file);
   BVSystem::MoveFile(changed, file);
+}
+
+bool LeaveBlack(const BVFileSpec& file, bool withVeils, BVBuffer& stencil) {
+  const BVFileSpec black = BVFileSpec::MakeTemporary("BLACK", BVFileSpec::kTIFF);
+  BVPixMapTiff from, to;
+  OpenRows(from, file);
+  const i32 width = from.GetWidth(), height = from.GetHeight(), size = (width + 7) / 8;
+  to.SetFileSpec(black);
+  to.SetFlags(COMPRESSION_PACKBITS);
+  to.BeginStreamWrite(width, height, kColorGray, BVPixMap::k8Bits);
+  bool hasAny = false;
+  for (i32 y = 0; y < height; ++y) {
+    const std::vector<u8> row = FindBlack(from.GetRow(y), width, withVeils);
+    u8* const bits = stencil.GetData() + i64{y} * size;
+    for (i32 x = 0; x < width; ++x) {
+      const u8 bit = static_cast<u8>(0x80 >> x % 8);
+      if (!row[static_cast<size_t>(x)]) bits[x / 8] |= bit;
+      hasAny |= !(bits[x / 8] & bit);
+    }
+    to.WriteStreamRows(1, row.data());
+  }
+  to.FinishStreamWrite();
+  BVSystem::DeleteFile(hasAny ? file : black);
+  if (hasAny) BVSystem::MoveFile(black, file);
+  return hasAny;
 }
 
 void LimitInks(const BVFileSpec& file, i32 percent) {

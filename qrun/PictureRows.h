@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "base/io/FileSpec.h"
+#include "base/io/Stream.h"
 #include "image/codec/PixMapTiff.h"
 
 void OpenRows(BVPixMapTiff& image, const BVFileSpec& file);
@@ -11,6 +12,10 @@ void OpenRows(BVPixMapTiff& image, const BVFileSpec& file);
 void ChangeRows(const BVFileSpec& file,
                 const std::function<void(u8* row, const BVPixMapTiff& image, i32 y)>& change);
 
+// Makes a gray image of one in CMYK: black ink where it is alone or solid, or with thin veils of
+// colour over it. All other pixels get a bit in the stencil, whose rows are whole bytes. False, and
+// the image stays, where it has all.
+bool LeaveBlack(const BVFileSpec& file, bool withVeils, BVBuffer& stencil);
 // Takes ink out of pixels that have more of cyan, magenta, yellow and black than so many percent in
 // all. Images in other colours stay as they are.
 void LimitInks(const BVFileSpec& file, i32 percent);

@@ -199,6 +199,19 @@ BVFileSpec Source::SaveParts(const std::vector<PagePart>& parts) {
   return Save();
 }
 
+BVFileSpec Source::SaveMixedInInks() {
+  const auto forgetSpace = [](const PDFObj& owner) {
+    const PDFObj group = owner.DictGet("Group"_pdf).Resolve().Clone();  // others may share it
+    if (group.GetType() != PDFObj::kDict) return;
+    group.DictRemove("CS"_pdf);
+    owner.DictSet("Group"_pdf, group);
+  };
+  for (const PDFObj& form : special_->GetGroups()) forgetSpace(form);
+  const PDFObj pages = document_->GetRoot().DictGet("Pages"_pdf).DictGet("Kids"_pdf);
+  for (i32 i = 0; i < pages.ArraySize(); ++i) forgetSpace(pages.ArrayAt(i));
+  return Save();
+}
+
 void Source::UseOutputIntent(const Request& request) {
   for (const auto& [option, type] :
        {std::pair{"--InkProfile", kColorCMYK}, {"--RGBProfile", kColorRGB}}) {

@@ -31,6 +31,8 @@ class Source {
   // A document that has nothing but these parts, each as a page. This object can draw no others
   // then.
   BVFileSpec SaveParts(const std::vector<PagePart>& parts);
+  // The same once more, with all that is transparent mixed in inks.
+  BVFileSpec SaveMixedInInks();
 
   PageDrawing drawing;
 

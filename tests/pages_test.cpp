@@ -720,6 +720,62 @@ TEST_F(Pages, HaveTheirCurvesWhereLightMeetsInks) {
   }
 }
 
+// Text below highlights and stamps would be hard to read in four inks.
+TEST_F(Pages, KeepBlackInkWhereItIsMixedWithLight) {
+  for (const std::string group : {"", "/Group<</S/Transparency/CS/DeviceRGB>>"}) {
+    Put("in.pdf",
+        MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                 "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 180 60]>>",
+                 "<</Type/Page/Parent 2 0 R/Contents 4 0 R" + group +
+                     "/Resources<</ExtGState<</Half<</ca .5>>/Veil<</ca .15>>/Blend<</BM/Multiply>>"
+                     ">>>>>>",
+                 MakeStreamObject("",
+                                  "0 g 0 0 60 60 re f .5 g 60 0 30 60 re f q /Half gs 0 g 90 0 30 "
+                                  "60 re f 1 0 0 rg 120 0 30 60 re f Q 1 .5 .5 rg 150 0 30 60 re f "
+                                  "q /Blend gs 1 1 0 rg 0 0 30 60 re f Q "
+                                  "/Veil gs .8 0 0 rg 30 0 30 60 re f")}));
+    constexpr const char* kJobs[][3] = {{"0", "default_cmyk.icc", ""},
+                                        {"2", "srgb.icc", "default_cmyk.icc"},
+                                        {"2", "srgb.icc", "default_gray.icc"}};
+    for (const auto& [type, document, destination] : kJobs) {
+      ChooseDevices(type, document, destination);
+      Set("TR_Reduce", "1");
+      ASSERT_EQ(Convert("flat.pdf"), "");
+      EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+      for (const auto& [ink, plate] : Separate("flat.pdf", 1)) {
+        const u8* const row = plate->GetRow(30);
+        const bool isBlack = ink == "Black";
+        EXPECT_EQ(row[15], isBlack ? 255 : 0) << type << group << ink;
+        EXPECT_NEAR(row[45], isBlack ? 235 : 0, isBlack ? 15 : 0) << type << group << ink;
+        EXPECT_NEAR(row[105], row[75], 1) << type << group << ink;
+        EXPECT_EQ(row[75] > 0, isBlack) << type << group << ink;
+        EXPECT_NEAR(row[135], row[165], 3) << destination << group << ink;
+      }
+    }
+  }
+}
+
+// Black ink alone is lighter than the dark colours around it.
+TEST_F(Pages, HaveNoSpotWhereShadowsAreDarkest) {
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
+               "/Resources<</ExtGState<</Soft<</SMask<</S/Luminosity/G 5 0 R>>>>>>>>>>",
+               MakeStreamObject("", ".3 .6 .9 rg 0 0 120 60 re f /Soft gs 0 g 0 0 120 60 re f"),
+               MakeStreamObject("/Subtype/Form/BBox[0 0 120 60]"
+                                "/Group<</S/Transparency/CS/DeviceGray>>/Resources"
+                                "<</Shading<</Fade<</ShadingType 2/ColorSpace/DeviceGray"
+                                "/Coords[0 0 110 0]/Extend[true true]/Function"
+                                "<</FunctionType 2/Domain[0 1]/N 1>>>>>>>>",
+                                "/Fade sh")}));
+  ChooseDevices("2", "srgb.icc", "default_cmyk.icc");
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  const BVPtr<BVPixMap> cyan = Separate("flat.pdf", 1).at("Cyan");
+  for (i32 x = 20; x < 120; ++x) ASSERT_GT(cyan->GetRow(30)[x], 99) << x;
+}
+
 // Also where light meets inks, which is after the conversion.
 TEST_F(Pages, HaveNoMoreInkWhereTheyMix) {
   const auto findMostInk = [this](const char* content) {
@@ -1115,7 +1171,9 @@ TEST_F(Pages, KeepColorsBesideWideOnes) {
                        "/Group<</S/Transparency/CS/DeviceRGB>>/Resources<</XObject<</Gray 5 0 R>>"
                        "/ExtGState<</Glow<</BM/Difference/ca .7>>>>"
                        "/ColorSpace<</Wide[/ICCBased 6 0 R]>>>>>>",
-                       MakeStreamObject("", wide + " .2 .7 .2 rg 0 0 30 60 re f "
+                       // A few inks, or all light would be mixed as such.
+                       MakeStreamObject("", wide + " 0 0 1 0 k 119 0 1 9 re f "
+                                                   ".2 .7 .2 rg 0 0 30 60 re f "
                                                    "q 30 0 0 60 90 0 cm /Gray Do Q "
                                                    "0 .4 .6 rg 60 0 30 60 re f "
                                                    "/Glow gs .9 .3 .2 rg 60 0 30 60 re f"),

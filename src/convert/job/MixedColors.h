@@ -11,13 +11,12 @@
 #include "color/space/ColorTypes.h"
 #include "convert/job/Preprocessing.h"
 #include "convert/pdf/PageColors.h"
-#include "convert/pdf/PageParts.h"
 #include "match/ICCColorMatcher.h"
 
 class MixedColors {
  public:
-  // The matcher lasts longer.
-  MixedColors(BVICCColorMatcher& matcher, bool flattensOverprint);
+  // The matcher lasts longer. Whether gray becomes black ink of the result.
+  MixedColors(BVICCColorMatcher& matcher, bool printsBlack);
 
   // Whether all colours of the page are in one space, once some are in that of the document: those
   // that go there on their way to the result anyway, or none. As they came, only the light of a
@@ -28,13 +27,11 @@ class MixedColors {
   using Profile = BVPtr<BVICCProfile>;  // null for what nobody describes
 
   u32 FindCommonType(const std::vector<PDFObj>& spaces, PageColors converted);
-  PDFObj LeaveMixed(const PDFObj& page);
   u32 FindType(const PDFObj& space, PageColors converted, Profile& screen);
   Profile ReadProfile(const PDFObj& space, const BVColorSpaceEntry& entry);
 
   BVICCColorMatcher& matcher_;
-  const bool flattensOverprint_, hasRulesForDrawings_;
-  const std::shared_ptr<PDFMixedObjects> objects_ = NewPDFMixedObjects();
+  const bool printsBlack_, hasRulesForDrawings_;
   u32 documentType_ = kColorCMYK;    // for all presses that have these inks; 0 for others
   std::map<u64, Profile> profiles_;  // of the document's streams
 };

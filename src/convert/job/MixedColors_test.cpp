@@ -42,17 +42,20 @@ class PageOfMixedColors : public testing::Test {
       return MakeStreamObject("/N 3", {std::istreambuf_iterator<char>(data), {}});
     };
     const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
-    document->Open(MakeInput(
-        MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
-                 "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R" + group +
-                     "/Resources<</ExtGState<</Half<</ca .5>>>>/ColorSpace<</sRGB[/ICCBased 5 0 "
-                     "R]/Wide[/ICCBased 6 0 R]"
-                     "/Gold[/Separation/Gold/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]>>>>>>",
-                 MakeStreamObject("", content), pack(kScreenFile), pack(kAdobeFile)})));
-    return MixedColors(matcher_, false).AreOfOneSpace(GetPDFPages(document.Get())[0], converted);
+    document->Open(MakeInput(MakePDF(
+        {"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
+         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R" + group +
+             "/Resources<</ExtGState<</Half<</ca .5>>>>/ColorSpace<</sRGB[/ICCBased 5 0 "
+             "R]/Wide[/ICCBased 6 0 R]"
+             "/Calibrated[/CalGray<</WhitePoint[.9 1 "
+             ".8]>>]/Gold[/Separation/Gold/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]>>>>>>",
+         MakeStreamObject("", content), pack(kScreenFile), pack(kAdobeFile)})));
+    return MixedColors(matcher_, printsBlack_)
+        .AreOfOneSpace(GetPDFPages(document.Get())[0], converted);
   }
 
   BVICCColorMatcher matcher_{nullptr};
+  bool printsBlack_ = true;
 };
 
 TEST_F(PageOfMixedColors, HasThemInOneSpace) {
@@ -79,11 +82,15 @@ TEST_F(PageOfMixedColors, HasThemInOneSpace) {
 }
 
 // As in documents of office programs.
-TEST_F(PageOfMixedColors, HasBlackTextBesideThem) {
-  const std::string black = "0 g 50 50 9 9 re f ", mixture = "/Half gs " + kRed;
+TEST_F(PageOfMixedColors, HasBlackBesideThem) {
+  const std::string black = "0 g" + kBox, mixture = "/Half gs " + kRed;
   EXPECT_TRUE(IsOfOneSpace(black + mixture));
-  EXPECT_FALSE(IsOfOneSpace("0 g" + kBox + mixture));
   EXPECT_FALSE(IsOfOneSpace(black + kCyan + mixture));
+  const std::string other = "/Calibrated cs 0 sc" + kBox;  // a picture has one of them
+  EXPECT_TRUE(IsOfOneSpace(other + mixture));
+  EXPECT_FALSE(IsOfOneSpace(black + other + mixture));
+  printsBlack_ = false;
+  EXPECT_FALSE(IsOfOneSpace(black + mixture));
 }
 
 TEST_F(PageOfMixedColors, HasThemInTheDocumentsOwnOnTheirWay) {

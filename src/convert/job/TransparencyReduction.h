@@ -50,6 +50,7 @@ class TransparencyReduction {
   const Mixture& LookAtPage(i32 number);  // of the document, once for each
   OwnPages FindOwnPages();
   bool AreMixedOfOneSpace(MixedColors& mixed, PageColors converted);
+  bool HasInks() const;
   std::optional<PageColors> FindOwnMixtures();
   bool FlattensOverprintBefore() const;
   void FlattenInOwnColors();
@@ -59,7 +60,8 @@ class TransparencyReduction {
   void AddProfile(u32 colorType, BVProfileSpec press, BVArray<BVString>& arguments) const;
   void AddPressInks(BVProfileSpec press, BVArray<BVString>& arguments) const;
   i32 FindInkLimit() const;
-  bool Flatten(bool losesOverprint, const BVProfileSpec& press, i32 inkLimit);
+  bool Flatten(bool losesOverprint, const BVProfileSpec& press, i32 inkLimit,
+               bool keepsBlack = false);
   BVFileSpec LeaveOutNeighbors(const BVFileSpec& file);
   void Rasterize(const PDFInfo& converted);
   BVString ChooseColorSpace(const PDFInfo& converted) const;

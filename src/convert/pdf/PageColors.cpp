@@ -56,7 +56,9 @@ class Scan : public PDFPaintScan {
       } else {
         const bool hasOneColor =
             element.IsPathPainting() || element.IsText() || IsImageMask(element);
-        Add(space, hasOneColor && IsWhite(space, color));
+        const PDFObj& mask = element.GetGraphicState().GetExtGStateEntry("SMask"_pdf);
+        Add(space, hasOneColor && IsWhite(space, color),
+            !hasOneColor || mask.GetType() == PDFObj::kDict);
       }
     }
   }
@@ -102,9 +104,9 @@ class Scan : public PDFPaintScan {
     if (pattern.GetType() == PDFObj::kStream) {
       LookInto(pattern);
       // Of a tile without colours.
-      if (space.GetType() == PDFObj::kArray) Add(space.ArrayAt(1), false);
+      if (space.GetType() == PDFObj::kArray) Add(space.ArrayAt(1), false, false);
     } else if (pattern.GetType() == PDFObj::kDict) {
-      Add(pattern.DictGet("Shading"_pdf).DictGet("ColorSpace"_pdf), false);
+      Add(pattern.DictGet("Shading"_pdf).DictGet("ColorSpace"_pdf), false, true);
     }
   }
 
@@ -123,9 +125,10 @@ class Scan : public PDFPaintScan {
     return space;
   }
 
-  void Add(const PDFObj& space, bool isWhite) {
+  void Add(const PDFObj& space, bool isWhite, bool isSoft) {
     const PDFObj base = GetPDFBaseColorSpace(space);
     if (base.IsNull()) return;
+    colors_.hasSoftGray |= isSoft && GetPDFColorSpaceType(base) == kColorGray;
     if (!isWhite && GetPage().spaces_.insert(base.GetSameHash()).second) {
       colors_.spaces.push_back(base);
     }

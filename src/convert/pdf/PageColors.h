@@ -11,6 +11,7 @@ struct PDFPageColors {
 
   bool hasRGB = false, hasCMYK = false, hasLab = false;
   bool hasNamedInks = false;   // some of these have plates of their own
+  bool hasSoftGray = false;    // of images, gradients and soft masks, as shadows have it
   PDFObj rgbSpace;             // the first one that is ICC-based
   std::vector<PDFObj> spaces;  // each once, but for those that paint nothing but white
 };
