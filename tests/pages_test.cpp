@@ -712,6 +712,8 @@ TEST_F(Pages, HaveTheirCurvesWhereLightMeetsInks) {
     Set("TR_Reduce", "1");
     ASSERT_EQ(Convert("flat.pdf"), "");
     EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+    // Flat ground would show its steps.
+    EXPECT_EQ(Text("flat.pdf").find("/DCTDecode"), std::string::npos) << c.key;
     for (const auto& [ink, plate] : Separate("flat.pdf", 1)) {
       for (const i32 x : {30, 90}) {
         EXPECT_NEAR(plate->GetRow(30)[x], plain.at(ink)->GetRow(30)[30], 3) << c.key << ink << x;

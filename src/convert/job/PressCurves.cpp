@@ -58,9 +58,7 @@ ConversionSettings PressCurves::GetFirstHalf(const ConversionSettings& job) {
   texts.Remove(key::MediaWedges);
   texts.Remove(key::Annotation);
   texts.Remove(key::AddDescriptionAnnotation);
-  // Photographs are packed twice, and lose nothing the first time.
-  if (job.ImageCompressionMethod == "JPEG") texts.SetString(key::ImageCompressionMethod, "ZIP");
-  texts.SetInt(running::ImageQuality, 100);
+  texts.SetInt(running::ImageQuality, 100);  // photographs are packed twice
   return ConversionSettings(texts);
 }
 
@@ -110,8 +108,9 @@ void PressCurves::Apply(ProcessingInfo& info, const ConversionSettings& job,
   settings.MediaWedges = job.MediaWedges;
   settings.ImageQuality = job.ImageQuality;
   settings.texts = job.texts;  // which the document carries along, and its labels show
-  // What is mixed is packed, even if nothing else is.
-  if (job.ImageCompressionMethod != "JPEG") settings.texts.Remove(key::ImageCompressionMethod);
+  // Images stay packed as they are: those of the document as it was asked for, and those of what is
+  // mixed without loss, or flat ground would show steps.
+  settings.texts.Remove(key::ImageCompressionMethod);
   if (job.PageRangeOption >= PDFPageRange::kOnlyListed) {
     settings.texts.Remove(key::PageRange);  // the others have left
     settings.texts.Remove(key::PageRangeOption);
