@@ -692,10 +692,12 @@ TEST_F(Pages, HaveTheirCurvesWhereLightMeetsInks) {
   const struct {
     bool hasCurves, hasCorrection;
     const char *key, *value;
-  } cases[] = {{true, false, "PDFTagData", "1"},
-               {true, false, "TR_Rasterize", "1"},
-               {false, true, "ImageCompressionMethod", "JPEG"},
-               {true, true, "PageRangeOption", "0"}};
+  } cases[] = {
+      {true, false, "PDFTagData", "1"},
+      {true, false, "TR_Rasterize", "1"},
+      {true, false, "MediaWedges", "0 =\n{\nActive = 1\nConvert = 1\nPosition = 0\nText = A\n}\n"},
+      {false, true, "ImageCompressionMethod", "JPEG"},
+      {true, true, "PageRangeOption", "0"}};
   for (const auto& c : cases) {
     ChooseDevices("2", "default_cmyk.icc", "default_cmyk.icc");
     Set("GradationsFile", curves.c_str());
@@ -720,6 +722,35 @@ TEST_F(Pages, HaveTheirCurvesWhereLightMeetsInks) {
       }
     }
   }
+  // Behind a link, which alone tells what its colours are for.
+  std::filesystem::remove(folder + "resources/Profiles/ps_cmyk.icc");
+  MakeConfiguration("Link", {{"Type", "2"}, {"Mode", "0"}, {"DLProfile", "link.icc"}});
+  Set("CorrectionMode", "1");
+  Set("CorrectionDLProfile", "link.icc");
+  ExpectSameWhenFlat({30}, 3, "link ");
+}
+
+// Marks for the printer stay what they are.
+TEST_F(Pages, HaveNoCurvesOutsideOfTheirBox) {
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/TrimBox[50 0 120 60]"
+               "/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
+               MakeStreamObject("",
+                                "0 0 0 .5 k 0 0 40 60 re f /Half gs 0 0 0 1 k 60 0 60 60 re f "
+                                "1 0 0 rg 60 0 9 9 re f")}));
+  ChooseDevices("2", "default_cmyk.icc", "default_cmyk.icc");
+  Set("GradationsFile", PutCurves().c_str());
+  for (const char* key :
+       {"ApplyGradationsFile", "ApplyGradationsImages", "ApplyGradationsVector", "TR_Reduce"}) {
+    Set(key, "1");
+  }
+  Set("ConvertBox", "TrimBox");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  const BVPtr<BVPixMap> black = Separate("flat.pdf", 1).at("Black");
+  EXPECT_NEAR(black->GetRow(30)[20], 128, 1);
+  EXPECT_NEAR(black->GetRow(30)[90], 77, 3);
 }
 
 // Text below highlights and stamps would be hard to read in four inks.

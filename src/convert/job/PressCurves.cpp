@@ -8,6 +8,7 @@
 #include "convert/job/JobSettings.h"
 #include "convert/setup/Configuration.h"
 #include "pdf/document/PageRange.h"
+#include "report/MediaWedge.h"
 
 namespace {
 
@@ -21,15 +22,17 @@ bool ConvertsAllInks(const ConversionSettings& job) {
   return job.ConvertVector;
 }
 
-// Such strips are converted with the page.
-bool HasConvertedWedge(const ConversionSettings& job) {
-  BVDataBase store;
-  store.Parse(job.MediaWedges);
-  for (i32 i = 0; i < store.GetCount(); ++i) {
-    const BVDataBase* const wedge = store.FindSubDataBase(store.GetKeyAt(i));
-    if (wedge && wedge->GetBool("Convert")) return true;
+// Those that are converted lie on the page from the start, and the others come at the end.
+BVString SelectWedges(const BVString& text, bool areConverted) {
+  BVDataBase store, chosen;
+  store.Parse(text);
+  BVMediaWedgePlacement all, selected;
+  all.ReadFromDataBase(store);
+  for (const BVMediaWedge& wedge : all.GetWedges()) {
+    if (wedge.IsConverted() == areConverted) selected.Add(wedge);
   }
-  return false;
+  selected.WriteToDataBase(chosen);
+  return chosen.ToText();
 }
 
 }  // namespace
@@ -43,9 +46,12 @@ bool PressCurves::TakeFrom(BVICCColorMatcher& matcher, const ConversionSettings&
   if (!hasCurves && !hasCorrection) return false;
   if (hasCurves && (forImages != forVector || matcher.HasMadeGradations())) return false;
   if (hasCorrection && !ConvertsAllInks(job)) return false;
-  if (colors.exceptionList || HasConvertedWedge(job)) return false;
+  if (colors.exceptionList) return false;
   isTaken_ = true;
-  destination_ = colors.dstProfile;
+  for (const BVProfileSpec& last :
+       {colors.dstProfile, colors.dlProfile, colors.docColorSpaceProfile}) {
+    if (!destination_.IsDefined()) destination_ = last;
+  }
   gradations_ = colors.gradations;  // the first half reports them
   colors.configuration.SetBool(key::ApplyGradationsImages, false);
   colors.configuration.SetBool(key::ApplyGradationsVector, false);
@@ -55,7 +61,7 @@ bool PressCurves::TakeFrom(BVICCColorMatcher& matcher, const ConversionSettings&
 
 ConversionSettings PressCurves::GetFirstHalf(const ConversionSettings& job) {
   BVDataBase texts = job.texts;
-  texts.Remove(key::MediaWedges);
+  texts.SetString(key::MediaWedges, SelectWedges(job.MediaWedges, true));
   texts.Remove(key::Annotation);
   texts.Remove(key::AddDescriptionAnnotation);
   texts.SetInt(running::ImageQuality, 100);  // photographs are packed twice
@@ -69,10 +75,8 @@ void PressCurves::Apply(ProcessingInfo& info, const ConversionSettings& job,
   ConversionJob step = info.job.MakeStep(info.currentFiles.GetAt(0), output);
   BVReport own;
   step.report = &own;
-  BVFilterProgress asking(progress);  // the first half has told how far the work is
-  asking.SetBlockProgress(true);
-  asking.SetReportBlocked(true);
-  step.progress = progress ? &asking : nullptr;
+  BVSubProgress rest(progress, 0.5, 1);
+  step.progress = progress ? &rest : nullptr;
 
   // The output intent shares its profile with the colours.
   const std::initializer_list<BVKeyName> copied = {key::Name,
@@ -88,6 +92,7 @@ void PressCurves::Apply(ProcessingInfo& info, const ConversionSettings& job,
                                                    key::ApplyGradationsImages,
                                                    key::ApplyGradationsVector,
                                                    key::PreserveText,
+                                                   key::ConvertBox,
                                                    key::ShadingCompatibility};
   BVDataBase options;
   for (const BVKeyName& key : copied) {
@@ -105,7 +110,7 @@ void PressCurves::Apply(ProcessingInfo& info, const ConversionSettings& job,
   matcher.settings.correctionDLProfile = correction_;
   matcher.settings.isConverted = true;
 
-  settings.MediaWedges = job.MediaWedges;
+  settings.MediaWedges = SelectWedges(job.MediaWedges, false);
   settings.ImageQuality = job.ImageQuality;
   settings.texts = job.texts;  // which the document carries along, and its labels show
   // Images stay packed as they are: those of the document as it was asked for, and those of what is
@@ -121,7 +126,7 @@ void PressCurves::Apply(ProcessingInfo& info, const ConversionSettings& job,
   info.currentFiles = {output};
   // All else has been told.
   BVReport* const report = info.job.report;
-  for (i32 i = 0; report && correction_.IsDefined() && i < own.GetListCount("Trafo"); ++i) {
+  for (i32 i = 0; report && i < own.GetListCount("Trafo"); ++i) {
     report->AddToList("Trafo", own.GetListValue("Trafo", i));
   }
 }
