@@ -25,11 +25,25 @@ constexpr i32 kUsualSpotColors = 10, kMostSpotColors = 60;  // of Ghostscript
   throw std::runtime_error(text.CStr());
 }
 
+[[noreturn]] void FailForRoom() {
+  Fail("No room is left for temporary files");
+}
+
 // Another page may do better.
 class PageRefused : public std::runtime_error {
  public:
-  explicit PageRefused(const BVString& text) : std::runtime_error(text.CStr()) {}
+  explicit PageRefused(const BVString& text, bool hadLittleRoom = false)
+      : std::runtime_error(text.CStr()), hadLittleRoom(hadLittleRoom) {}
+
+  const bool hadLittleRoom;  // for its files
 };
+
+constexpr u64 kFullDisk = 1 << 16;
+
+u64 GetRoom(const BVFileSpec& folder) {
+  std::error_code error;
+  return std::filesystem::space(folder.GetPath().CStr(), error).available;
+}
 
 // "%2F" is "/": Ghostscript writes so what no file name may hold.
 BVString Unescape(const BVString& text) {
@@ -155,23 +169,29 @@ BVString FindFault(const BVString& text) {
   return BVString();
 }
 
-// What all runs know of the time.
+// What all runs know of each other.
 struct Schedule {
   const Deadline deadline;
-  std::atomic<i32> waiting;  // pages whose run has not begun
+  std::atomic<i32> waiting;          // pages whose run has not begun
+  std::atomic<bool> isLost = false;  // nobody will see what is drawn
 };
 
 // Hears which page is being drawn, and ends the program where that takes too long.
 class PageWatch : public BVProgress {
  public:
-  PageWatch(const BVBuffer& output, i32 pages, const Schedule& schedule)
-      : output_(output), pages_(pages), schedule_(schedule) {
+  PageWatch(const BVBuffer& output, i32 pages, const Schedule& schedule, const BVFileSpec& folder)
+      : output_(output), pages_(pages), schedule_(schedule), folder_(folder) {
     Begin();
   }
 
   i32 CountDrawn() const { return std::max(begun_ - 1, 0); }
+  // The least that there was. What failed for want of it has made room again.
+  u64 FindLeastRoom() { return leastRoom_ = std::min(leastRoom_, GetRoom(folder_)); }
 
   void SetProgress(double) override {
+    // On a full disk Ghostscript may go round in circles.
+    const bool isFull = FindLeastRoom() < kFullDisk;
+    if (isFull || schedule_.isLost) BVRaise(BVError::Timeout, "PageWatch", __LINE__);
     if (!schedule_.deadline) return;
     const std::string_view text(reinterpret_cast<const char*>(output_.GetData()),
                                 static_cast<size_t>(output_.GetSize()));
@@ -196,6 +216,8 @@ class PageWatch : public BVProgress {
   const BVBuffer& output_;
   const i32 pages_;
   const Schedule& schedule_;
+  const BVFileSpec& folder_;
+  u64 leastRoom_ = ~u64{0};
   size_t read_ = 0;
   i32 begun_ = 0;
   Clock::time_point end_;  // for the page in hand
@@ -209,16 +231,19 @@ struct Run {
 // Ghostscript ends well, too, when it could draw nothing: only its words tell.
 Run RunGhostscript(const BVArray<BVString>& command, i32 pages, const BVFileSpec& folder,
                    const Schedule& schedule) {
-  constexpr u64 kLeastRoom = 1 << 20;
+  constexpr u64 kLeastRoom = 1 << 20, kLargePage = 1 << 27;
   BVBuffer output;
-  PageWatch watch(output, pages, schedule);
+  PageWatch watch(output, pages, schedule, folder);
   u32 code = 0;
   try {
     const BVErrorProbe probe;
     code = BVSystem::RunProcess(command, BVFileSpec(), &output, -1, BVSystem::kKeepSession, &watch,
                                 nullptr, folder);
   } catch (const BVError& error) {
-    if (error.GetCode() == BVError::Timeout) return {watch.CountDrawn(), {}};
+    if (error.GetCode() == BVError::Timeout) {
+      if (watch.FindLeastRoom() < kFullDisk) FailForRoom();
+      return {watch.CountDrawn(), {}};
+    }
     if (BVString(error.GetMessage()).Find("System error: 2 ") < 0) throw;
     Fail("Ghostscript is missing: install the package \"ghostscript\"");
   }
@@ -231,11 +256,11 @@ Run RunGhostscript(const BVArray<BVString>& command, i32 pages, const BVFileSpec
     const i32 end = own.Find(summary);
     const BVString fault = FindFault(own.Mid(0, end));
     if (code || !fault.IsEmpty()) {
-      if (std::filesystem::space(folder.GetPath().CStr()).available < kLeastRoom) {
-        Fail("No room is left in " + folder.GetPath());
-      }
+      const u64 room = watch.FindLeastRoom();
+      if (room < kLeastRoom) FailForRoom();
       throw PageRefused(fault.IsEmpty() ? BVString::Format("Ghostscript ends with %u", code)
-                                        : "Ghostscript says: " + fault.TrimChars());
+                                        : "Ghostscript says: " + fault.TrimChars(),
+                        room < kLargePage);
     }
     if (own.Find(begins) != 0) continue;
     const BVString list = end < 0 ? BVString() : own.Mid(own.Find("\n", end));
@@ -362,19 +387,24 @@ Run DrawInOneRun(const PageDrawing& drawing, const BVArray<i32>& pages, const BV
   return run;
 }
 
-// Ghostscript tells at the end of a document that it left something out, but not where. Tiny
-// drawings of single pages show that at once. False where they do not.
-bool FindLeftOut(PageDrawing drawing, const BVArray<i32>& pages, const BVFileSpec* images,
-                 PageFaults& faults) {
+// Tiny drawings of single pages, which tell at once what is wrong with them.
+Run DrawTiny(PageDrawing drawing, const BVArray<i32>& pages) {
   drawing.resolution = 9;
   std::vector<BVArray<i32>> parts;
   for (const i32 page : pages) parts.push_back({page});
   const WorkFiles files;
+  return RunGhostscript(MakeCommand(drawing, parts, files.GetPattern()), pages.GetCount(),
+                        files.GetFolder(), {});
+}
+
+// Ghostscript tells at the end of a document that it left something out, but not where. False where
+// that does not show.
+bool FindLeftOut(const PageDrawing& drawing, const BVArray<i32>& pages, const BVFileSpec* images,
+                 PageFaults& faults) {
   bool isFound = false;
   try {
-    const Run run = RunGhostscript(MakeCommand(drawing, parts, files.GetPattern()),
-                                   pages.GetCount(), files.GetFolder(), {});
-    for (size_t i = 0; i < std::min(run.leftOut.size(), parts.size()); ++i) {
+    const Run run = DrawTiny(drawing, pages);
+    for (size_t i = 0; i < run.leftOut.size(); ++i) {
       if (run.leftOut[i].IsEmpty()) continue;
       faults[images[i].GetPath().CStr()] = {run.leftOut[i], true};
       isFound = true;
@@ -382,6 +412,16 @@ bool FindLeftOut(PageDrawing drawing, const BVArray<i32>& pages, const BVFileSpe
   } catch (const PageRefused&) {
   }
   return isFound;
+}
+
+// Whether the pages are as they should be, and the disk was full.
+bool LacksRoom(const PageDrawing& drawing, const BVArray<i32>& pages) {
+  try {
+    DrawTiny(drawing, pages);
+    return true;
+  } catch (const PageRefused&) {
+    return false;
+  }
 }
 
 BVArray<i32> GetPart(const BVArray<i32>& pages, i32 first, i32 end) {
@@ -394,7 +434,8 @@ void DrawSome(const PageDrawing& drawing, const BVArray<i32>& pages, const BVFil
               const Schedule& schedule, PageFaults& faults) {
   const i32 count = pages.GetCount(), half = count / 2;
   const PageFault slow{"It takes too long to draw this page", false, true};
-  if (schedule.deadline && std::chrono::steady_clock::now() > *schedule.deadline) {
+  const bool isLate = schedule.deadline && std::chrono::steady_clock::now() > *schedule.deadline;
+  if (isLate || schedule.isLost) {
     for (i32 i = 0; i < count; ++i) faults[images[i].GetPath().CStr()] = slow;
     return;
   }
@@ -411,6 +452,9 @@ void DrawSome(const PageDrawing& drawing, const BVArray<i32>& pages, const BVFil
     if (!run.leftOut.empty()) fault.text = run.leftOut.front();
     if (fault.text.IsEmpty()) return;
   } catch (const PageRefused& refused) {
+    if (refused.hadLittleRoom && LacksRoom(drawing, pages)) {
+      FailForRoom();
+    }
     fault = {refused.what(), false};
   }
   if (count == 1) {
@@ -453,8 +497,13 @@ PageFaults DrawPages(const std::vector<PageRun>& runs, const Deadline& deadline)
   ParallelFor(static_cast<i64>(pieces.size()), 1, [&](i64 i, i64, i32) {
     auto& [run, first, end, faults] = pieces[static_cast<size_t>(i)];
     schedule.waiting -= end - first;
-    DrawSome(run.drawing, GetPart(run.pages, first, end), run.images.GetData() + first, schedule,
-             faults);
+    try {
+      DrawSome(run.drawing, GetPart(run.pages, first, end), run.images.GetData() + first, schedule,
+               faults);
+    } catch (...) {
+      schedule.isLost = true;
+      throw;
+    }
   });
   PageFaults all;
   for (Piece& piece : pieces) all.merge(piece.faults);

@@ -158,6 +158,13 @@ class Pages : public TestFolder {
     return text;
   }
 
+  // Stands in front of the real one, which it runs in the end.
+  void PutProgram(const std::string& name, const std::string& script) {
+    Put(name,
+        "#!/bin/sh\n" + script + "\nPATH='" + std::getenv("PATH") + "' exec " + name + " \"$@\"\n");
+    std::filesystem::permissions(folder + name, std::filesystem::perms::owner_all);
+  }
+
   // What Ghostscript makes of a page, ink by ink.
   Plates Separate(const std::string& document, int page) {
     const std::string plates = folder + "plates";
@@ -2270,11 +2277,8 @@ TEST_F(Pages, WithABrokenDetailAreDrawnOnce) {
                "/MediaBox[0 0 120 60]>>";
   objects.push_back(MakeStreamObject("/Subtype/Form/BBox[0 0 9 9]", "0 0 9 9 re f /None Do"));
   Put("in.pdf", MakePDF(objects));
-  const std::string programs = std::getenv("PATH");
-  Put("gs",
-      "#!/bin/sh\necho \"$*\" >> '" + folder + "runs'\nPATH='" + programs + "' exec gs \"$@\"\n");
-  std::filesystem::permissions(folder + "gs", std::filesystem::perms::owner_all);
-  const TestVariable path("PATH", folder + ":" + programs);
+  PutProgram("gs", "echo \"$*\" >> '" + folder + "runs'");
+  const TestVariable path("PATH", folder + ":" + std::getenv("PATH"));
   BVString said;
   RunQRun({"--reduce", (folder + "in.pdf").c_str(), (folder + "out.pdf").c_str()}, 600, nullptr,
           &said);
@@ -2290,22 +2294,40 @@ TEST_F(Pages, WithABrokenDetailAreDrawnOnce) {
   EXPECT_EQ(drawn, kCount);
 }
 
+// Ghostscript may crash then, and what it has written is gone at once.
+TEST_F(Pages, AreNotLeftTransparentForAFullDisk) {
+  std::filesystem::create_directory(folder + "disk");
+  const auto runOnSmallDisk = [this](const std::string& command) {
+    const std::string mount = "mount -t tmpfs -o size=9m disk " + folder +
+                              "disk && TMPDIR=" + folder + "disk PATH=" + folder + ":$PATH ";
+    return std::system(("unshare -rm sh -c '" + mount + command + "' 2> /dev/null").c_str());
+  };
+  if (runOnSmallDisk("true")) GTEST_SKIP() << "only where a small disk can be had";
+  PutProgram(
+      "gs", "case \"$*\" in *-r600*) cat /dev/zero > $TMPDIR/big; rm $TMPDIR/big; exit 139;; esac");
+  const std::string command = std::string(GetQRunPath().CStr()) + " --reduce " + folder +
+                              "in.pdf " + folder + "out.pdf > " + folder + "said";
+  EXPECT_NE(runOnSmallDisk(command), 0);
+  EXPECT_EQ(Text("said"), "Error: No room is left for temporary files\n");
+}
+
 TEST_F(Pages, ThatTakeTooLongCostNoOthers) {
-  const std::string group = "/Subtype/Form/BBox[0 0 3000 3000]/Group<</S/Transparency/I true>>",
+  const std::string group = "/Subtype/Form/BBox[0 0 600 600]/Group<</S/Transparency/I true>>",
                     page =
                         "<</Type/Page/Parent 2 0 R/Resources<</ExtGState<</Half<</ca .5>>>>"
-                        "/XObject<</Form 9 0 R>>>>/Contents ";
+                        "/XObject<</Form 8 0 R>>>>/Contents ";
   std::string many;
   for (i32 i = 0; i < 100; ++i) many += "1 0 0 1 1 1 cm /Form Do ";
   Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
-                         "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 3000 3000]>>",
+                         "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 600 600]>>",
                          page + "6 0 R>>", page + "7 0 R>>", page + "6 0 R>>",
                          MakeStreamObject("", "/Half gs 1 0 0 rg 0 0 60 60 re f"),
-                         MakeStreamObject("", "/Half gs " + many), "null",
+                         MakeStreamObject("", "/Half gs " + many),
+                         MakeStreamObject(group + "/Resources<</XObject<</Form 9 0 R>>>>", many),
                          MakeStreamObject(group + "/Resources<</XObject<</Form 10 0 R>>>>", many),
-                         MakeStreamObject(group, "1 0 0 rg 0 0 2000 2000 re f")}));
+                         MakeStreamObject(group, "1 0 0 rg 0 0 400 400 re f")}));
   BVString said;
-  RunQRun({"--Timeout=8", "--reduce", (folder + "in.pdf").c_str(), (folder + "out.pdf").c_str()},
+  RunQRun({"--Timeout=12", "--reduce", (folder + "in.pdf").c_str(), (folder + "out.pdf").c_str()},
           600, nullptr, &said);
   EXPECT_EQ(said, "Page 2: it is still transparent, since drawing it takes too long\n");
   const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
