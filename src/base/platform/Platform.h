@@ -156,6 +156,8 @@ void DrainOutput(Process* process);
 i32 WaitForProcess(const Process& process, i32 milliseconds, i32* exitCode);
 // Ends the process and those that it started.
 void EndProcess(const Process& process);
+// Ends those that a process with a group of its own has left running. It has ended itself.
+void EndOrphans(const Process& process);
 // Collects the exit code in the background, so that no dead process stays behind.
 void LetGo(const Process& process);
 

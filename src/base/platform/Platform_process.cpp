@@ -154,6 +154,10 @@ void EndProcess(const Process& process) {
   if (kill(-process.id, SIGKILL) != 0) kill(process.id, SIGKILL);
 }
 
+void EndOrphans(const Process& process) {
+  kill(-process.id, SIGKILL);
+}
+
 void LetGo(const Process& process) {
   const pid_t id = process.id;
   StartThread([id] {

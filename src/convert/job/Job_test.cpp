@@ -17,6 +17,7 @@
 #include "base/core/Error_test.h"
 #include "base/platform/Platform.h"
 #include "base/platform/Platform_test.h"
+#include "base/platform/Ticks.h"
 #include "base/settings/GlobalSettings.h"
 #include "color/space/Colors.h"
 #include "convert/job/PDFRasterizer.h"
@@ -1295,7 +1296,8 @@ sleep 60
 
 // As systems do that run out of memory.
 TEST_F(Jobs, ProgramsThatAreKilledAreNamed) {
-  const std::string program = Put("qrun", "#!/bin/sh\nkill -9 $$\n");
+  const std::string program =
+      Put("qrun", "#!/bin/sh\nsleep 600 & echo $! > '" + folder + "child'\nkill -9 $$\n");
   std::filesystem::permissions(program, std::filesystem::perms::owner_all);
   std::string text;
   try {
@@ -1304,6 +1306,10 @@ TEST_F(Jobs, ProgramsThatAreKilledAreNamed) {
     text = error.GetText();
   }
   EXPECT_NE(text.find("The program that draws pages was ended (137)"), std::string::npos) << text;
+  const std::string child = "/proc/" + std::to_string(std::stoi(Text("child"))) + "/cmdline";
+  std::string command;
+  for (i32 i = 0; i < 500 && std::getline(std::ifstream(child), command); ++i) SleepTicks(10);
+  EXPECT_FALSE(std::getline(std::ifstream(child), command)) << command;
 }
 
 // It would do so until the stack ends.

@@ -38,9 +38,11 @@ void RunQRun(const BVArray<BVString>& arguments, i32 timeout, BVProgress* progre
 
   BVDebug::Write(BVDebug::kGeneral, "EXECUTECOMMANDLINE: " + BVString::Join(command, " "));
   BVBuffer printed;
-  const u32 code =
-      BVSystem::RunProcess(command, BVFileSpec(), &printed, timeout, BVSystem::kShareSession,
-                           progress, nullptr, folder.GetSpec());
+  u32 id = 0;
+  const u32 code = BVSystem::RunProcess(command, BVFileSpec(), &printed, timeout,
+                                        BVSystem::kShareSession, progress, &id, folder.GetSpec());
+  // A system without memory may have ended it, but not what draws a page for it.
+  if (code > 128) platform::EndOrphans({static_cast<i32>(id)});
   BVDebug::Printf(BVDebug::kGeneral, "EXECUTECOMMANDLINE RETURNED %u", code);
   BVString text = printed.GetString();
   if (output && BVSystem::FileExists(redirected)) {
