@@ -355,12 +355,14 @@ void Flattening::Restore(const Mixture& mixture, bool isSlow) {
   }
 }
 
-// The end of that part of the time that the caller gives. A page alone may take all of it: there is
-// nothing else to lose.
+// Of the time that the caller gives, so much of what is left. A page alone may take all of it:
+// there is nothing else to lose.
 Deadline Flattening::GetDeadline(double part) const {
-  const double seconds = part * request_.Get("--Timeout").ToInt();
+  const i32 seconds = request_.Get("--Timeout").ToInt();
   if (seconds <= 0 || result_.GetPages().GetCount() < 2) return {};
-  return start_ + std::chrono::milliseconds(static_cast<i64>(seconds * 1000));
+  const auto now = std::chrono::steady_clock::now();
+  const std::chrono::duration<double> rest = start_ + std::chrono::seconds(seconds) - now;
+  return now + std::chrono::milliseconds(static_cast<i64>(1000 * part * rest.count()));
 }
 
 // Whether Ghostscript draws anything at all.
@@ -386,8 +388,8 @@ std::vector<MixedArea> Flattening::FindAreas(const PageDrawing& lower, const Pag
   }
   std::vector<PageRun> runs = all.runs;
   runs.insert(runs.end(), opaque.runs.begin(), opaque.runs.end());
-  constexpr double kEnd = .55;
-  const PageFaults faults = DrawPages(runs, GetDeadline(kEnd));
+  constexpr double kPart = .55;
+  const PageFaults faults = DrawPages(runs, GetDeadline(kPart));
   std::vector<MixedArea> areas(images.size());
   std::vector<u8> isFound(images.size());
   ParallelFor(static_cast<i64>(images.size()), 1, [&](i64 i, i64, i32) {
@@ -419,7 +421,7 @@ std::vector<MixedArea> Flattening::FindAreas(const PageDrawing& lower, const Pag
 }
 
 void Flattening::AddPictures() {
-  constexpr double kEnd = .9;  // of the time; then the result is written
+  constexpr double kPart = .8;  // of the time; then the result is written
   constexpr double kMostPixels = 1.5e8;
   constexpr double kMostSamples = 9e7;  // of one picture: MuPDF shows none of 100 MB
   const std::unique_ptr<Source> lower = OpenLower(), objects = OpenObjects();
@@ -477,7 +479,7 @@ void Flattening::AddPictures() {
   }
   std::vector<PageRun> runs = drawings.runs;
   runs.insert(runs.end(), blacks.runs.begin(), blacks.runs.end());
-  const PageFaults faults = DrawPages(runs, GetDeadline(kEnd));
+  const PageFaults faults = DrawPages(runs, GetDeadline(kPart));
   std::map<size_t, bool> lost;  // mixtures, and whether they took too long
   for (const Picture& picture : pictures) {
     if (!IsDrawn(faults, picture.image)) lost[picture.mixture] |= IsSlow(faults, picture.image);

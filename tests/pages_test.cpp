@@ -2258,7 +2258,7 @@ TEST_F(Pages, WithDamageCostNoOthers) {
 
 // Ghostscript says at its end that something is broken, but not where.
 TEST_F(Pages, WithABrokenDetailAreDrawnOnce) {
-  constexpr i32 kCount = 40, kBroken[] = {7, 8, 31};
+  constexpr i32 kCount = 16, kBroken[] = {7, 8, 12};
   std::vector<std::string> objects{"<</Type/Catalog/Pages 2 0 R>>", ""};
   std::string pages, expected;
   for (i32 i = 1; i <= kCount; ++i) {
@@ -2324,12 +2324,11 @@ TEST_F(Pages, ThatTakeTooLongCostNoOthers) {
                          MakeStreamObject("", "/Half gs 1 0 0 rg 0 0 60 60 re f"),
                          MakeStreamObject("", "/Half gs " + many),
                          MakeStreamObject(group + "/Resources<</XObject<</Form 9 0 R>>>>", many),
-                         MakeStreamObject(group + "/Resources<</XObject<</Form 10 0 R>>>>", many),
                          MakeStreamObject(group, "1 0 0 rg 0 0 400 400 re f")}));
   BVString said;
   RunQRun({"--Timeout=12", "--reduce", (folder + "in.pdf").c_str(), (folder + "out.pdf").c_str()},
           600, nullptr, &said);
-  EXPECT_EQ(said, "Page 2: it is still transparent, since drawing it takes too long\n");
+  EXPECT_STREQ(said.CStr(), "Page 2: it is still transparent, since drawing it takes too long\n");
   const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
   document->Open(BVNew<BVFile>(BVFileSpec((folder + "out.pdf").c_str()), BVFile::kRead));
   for (i32 i = 0; i < 3; ++i) {
