@@ -97,11 +97,15 @@ void MixedArea::CutToBox(const Pixels& area, const Pixels& near) {
   }
   box_ = Enclose({0, 0, columns * kCell, rows * kCell});
   const i32 width = std::min(box_.right, width_) - box_.left;
+  Pixels row(static_cast<size_t>(box_.GetWidth()));
   for (auto [all, part] : {std::pair(&area, &area_), {&near, &near_}}) {
-    part->resize(static_cast<size_t>(box_.GetWidth()) * static_cast<size_t>(box_.GetHeight()));
-    for (i32 y = box_.top; y < std::min(box_.bottom, height_); ++y) {
-      std::copy_n(all->begin() + i64{y} * width_ + box_.left, width,
-                  part->begin() + i64{y - box_.top} * box_.GetWidth());
+    for (i32 y = box_.top; y < box_.bottom; ++y) {
+      if (y < height_) {
+        std::copy_n(all->begin() + i64{y} * width_ + box_.left, width, row.begin());
+      } else {
+        std::fill(row.begin(), row.end(), 0);
+      }
+      part->Add(row.data(), box_.GetWidth());
     }
   }
 }
@@ -175,10 +179,32 @@ void MixedArea::Split(const Box& box, i64 mostPixels, std::vector<Box>& parts) c
   Split(best.second, mostPixels, parts);
 }
 
-// Of an image of the box that is so high.
-const u8* MixedArea::GetRow(const Pixels& pixels, const Box& box, i32 row, i32 height) const {
-  const i64 y = box.top - box_.top + i64{row} * box.GetHeight() / height;
-  return pixels.data() + y * box_.GetWidth() + box.left - box_.left;
+void MixedArea::Rows::Add(const u8* pixels, i32 count) {
+  u8 last = 0;
+  for (i32 i = 0; i < count; ++i) {
+    if (pixels[i] != last) changes_.push_back(i);
+    last = pixels[i];
+  }
+  ends_.push_back(changes_.size());
+}
+
+// As many pixels as there is room for.
+void MixedArea::Rows::Read(i32 row, i32 left, Pixels& pixels) const {
+  const size_t number = static_cast<size_t>(row), count = pixels.size();
+  size_t place = 0;
+  u8 value = 0;
+  for (size_t i = number ? ends_[number - 1] : 0; i < ends_[number]; ++i, value = !value) {
+    const size_t end = std::min(static_cast<size_t>(std::max(changes_[i] - left, 0)), count);
+    std::fill(pixels.begin() + static_cast<i64>(place), pixels.begin() + static_cast<i64>(end),
+              value);
+    place = end;
+  }
+  std::fill(pixels.begin() + static_cast<i64>(place), pixels.end(), value);
+}
+
+// Of ours, for an image of the box that is so high.
+i32 MixedArea::FindRow(const Box& box, i32 row, i32 height) const {
+  return static_cast<i32>(box.top - box_.top + i64{row} * box.GetHeight() / height);
 }
 
 BVPtr<BVBuffer> MixedArea::MakeStencil(const Box& box, const BVFileSpec& image) const {
@@ -188,17 +214,20 @@ BVPtr<BVBuffer> MixedArea::MakeStencil(const Box& box, const BVFileSpec& image) 
   const i32 size = (width + 7) / 8;
   const BVPtr<BVBuffer> stencil =
       BVNew<BVBuffer>(nullptr, static_cast<u64>(size) * static_cast<u64>(height));
-  const u8* last = nullptr;
+  Pixels pixels(static_cast<size_t>(box.GetWidth()));
+  i32 last = -1;
   for (i32 y = 0; y < height; ++y) {
     u8* const bits = stencil->GetData() + i64{y} * size;
-    const u8* const row = GetRow(area_, box, y, height);
+    const i32 row = FindRow(box, y, height);
     if (row == last) {
       std::copy_n(bits - size, size, bits);
       continue;
     }
     last = row;
+    area_.Read(row, box.left - box_.left, pixels);
     for (i32 x = 0; x < width; ++x) {
-      if (!row[i64{x} * box.GetWidth() / width]) bits[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+      if (!pixels[static_cast<size_t>(i64{x} * box.GetWidth() / width)])
+        bits[x / 8] |= static_cast<u8>(0x80 >> x % 8);
     }
   }
   return stencil;
@@ -207,17 +236,21 @@ BVPtr<BVBuffer> MixedArea::MakeStencil(const Box& box, const BVFileSpec& image) 
 void MixedArea::BlankOthers(const Box& box, const BVFileSpec& image) const {
   constexpr double kWorthIt = .9;
   i64 seen = 0;
+  Pixels near(static_cast<size_t>(box.GetWidth()));
   for (i32 y = 0; y < box.GetHeight(); ++y) {
-    const u8* const row = GetRow(near_, box, y, box.GetHeight());
-    seen += std::count(row, row + box.GetWidth(), 1);
+    near_.Read(FindRow(box, y, box.GetHeight()), box.left - box_.left, near);
+    seen += std::count(near.begin(), near.end(), 1);
   }
   if (static_cast<double>(seen) > kWorthIt * static_cast<double>(box.GetSize())) return;
+  i32 last = -1;
   ChangeRows(image, [&](u8* pixels, const BVPixMapTiff& from, i32 y) {
     const i32 width = from.GetWidth(), channels = from.GetChannelCount();
     const u8 white = channels == 3 ? 255 : 0;  // gray is ink here
-    const u8* const row = GetRow(near_, box, y, from.GetHeight());
+    const i32 row = FindRow(box, y, from.GetHeight());
+    if (row != last) near_.Read(row, box.left - box_.left, near);
+    last = row;
     for (i32 x = 0; x < width; ++x) {
-      if (!row[i64{x} * box.GetWidth() / width])
+      if (!near[static_cast<size_t>(i64{x} * box.GetWidth() / width)])
         std::fill_n(pixels + i64{x} * channels, channels, white);
     }
   });

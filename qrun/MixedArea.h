@@ -40,16 +40,27 @@ class MixedArea {
  private:
   using Pixels = std::vector<u8>;  // 1 for those that are chosen
 
+  // They are packed, since those of all pages of a document are there at once.
+  class Rows {
+   public:
+    void Add(const u8* pixels, i32 count);
+    void Read(i32 row, i32 left, Pixels& pixels) const;
+
+   private:
+    std::vector<i32> changes_;  // places in each row, which begins without a chosen one
+    std::vector<size_t> ends_;  // of the rows, in the former
+  };
+
   Pixels Grow(const Pixels& pixels, i32 distance) const;
   Pixels Shrink(Pixels pixels, i32 distance) const;
   void CutToBox(const Pixels& area, const Pixels& near);
   bool HasCell(i32 x, i32 y) const;
   Box Enclose(const Box& within) const;
   void Split(const Box& box, i64 mostPixels, std::vector<Box>& parts) const;
-  const u8* GetRow(const Pixels& pixels, const Box& box, i32 row, i32 height) const;
+  i32 FindRow(const Box& box, i32 row, i32 height) const;
 
   i32 width_ = 0, height_ = 0;  // of the images
   Box box_;
-  Pixels area_, near_;       // of the box
+  Rows area_, near_;         // of the box
   std::vector<bool> cells_;  // of the page, where the area lies
 };
