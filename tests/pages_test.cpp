@@ -2197,6 +2197,25 @@ TEST_F(Pages, ShowPatternsBelowSoftMasks) {
   }
 }
 
+// Those that count how opaque something is need no colour.
+TEST_F(Pages, ShowWhatLiesBelowMasksWithoutColors) {
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
+               "/Resources<</ExtGState<</Soft<</SMask<</S/Alpha/G 5 0 R>>>>>>>>>>",
+               MakeStreamObject("", "1 1 0 rg 0 0 120 60 re f /Soft gs 1 0 0 rg 0 0 120 60 re f"),
+               MakeStreamObject("/Subtype/Form/BBox[0 0 120 60]/Group<</S/Transparency>>",
+                                "0 0 60 60 re f")}));
+  ChooseDevices("2", "default_cmyk.icc", "srgb.icc");
+  for (const char* reduces : {"0", "1"}) {
+    Set("TR_Reduce", reduces);
+    ASSERT_EQ(Convert("out.pdf"), "");
+    const BVPtr<BVPixMap> magenta = Separate("out.pdf", 1).at("Magenta");
+    EXPECT_GT(magenta->GetRow(30)[30], magenta->GetRow(30)[90] + 99) << reduces;
+  }
+}
+
 // Papers are written in plain black, and stamped in red.
 TEST_F(Pages, OfGrayAloneKeepTheColorsOfStamps) {
   Put("in.pdf",

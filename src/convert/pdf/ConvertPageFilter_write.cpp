@@ -246,8 +246,8 @@ void PDFConvertPageFilter::LeaveRGB() {
   const BVPtr<SideColor>& written = written_.colors[kFill];
   if (written_.inherits[kFill]) return;  // nobody could tell it any more
   if (written && GetPDFColorSpaceType(written->result.space) != kColorRGB) return;
-  WriteOperands({PDFObj("Pattern"_pdf)});
-  WriteOperator("cs"_pdf);
+  WriteOperands({PDFObj(0)});  // as masks begin, which need not name any
+  WriteOperator("g"_pdf);
   written_.colors[kFill] = nullptr;
 }
 
