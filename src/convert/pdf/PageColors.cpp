@@ -161,5 +161,9 @@ PDFPageColors FindPDFPageColors(const PDFObj& page) {
   VisitPDFPageContents(page, [&colors](const PDFObj& content, BVStream* data) {
     Scan(content, PDFGraphicState(), nullptr, colors).Run(data, nullptr);
   });
+  std::set<u64> known;  // notes have those of the page, too
+  std::erase_if(colors.spaces, [&known](const PDFObj& space) {
+    return !known.insert(space.GetSameHash()).second;
+  });
   return colors;
 }

@@ -107,12 +107,15 @@ TEST(PagePaint, CountsNotes) {
   const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
   document->Open(MakeInput(
       MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
-               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Annots[4 0 R]>>",
+               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Annots[4 0 R]/Contents 6 0 R>>",
                "<</Subtype/Stamp/F 4/Rect[0 0 9 9]/AP<</N<</On 5 0 R>>>>>>",
                MakeStreamObject("/Type/XObject/Subtype/Form/BBox[0 0 9 9]"
                                 "/Resources<</ExtGState<</Over<</OP true/OPM 1>>>>>>",
-                                "1 0 0 0 k 0 0 9 9 re f /Over gs 0 1 0 0 k 0 0 9 9 re f")})));
-  EXPECT_TRUE(LookAtPDFPagePaint(GetPDFPages(document.Get())[0]).printsOverOthers);
+                                "1 0 0 0 k 0 0 9 9 re f /Over gs 0 1 0 0 k 0 0 9 9 re f"),
+               MakeStreamObject("", "0 0 1 0 k 0 0 9 9 re f")})));
+  const PDFObj page = GetPDFPages(document.Get())[0];
+  EXPECT_TRUE(LookAtPDFPagePaint(page).printsOverOthers);
+  EXPECT_EQ(FindPDFPageColors(page).spaces.size(), 1u);  // both have the same
 }
 
 }  // namespace
