@@ -32,6 +32,7 @@
 namespace {
 
 const std::string kProfiles = "/usr/share/color/icc/ghostscript/";
+const std::vector<std::string> kProcessInks = {"Cyan", "Magenta", "Yellow", "Black"};
 const std::string kGold = "Gold/Foil (matt)", kMint = "Mint";
 
 using Plates = std::map<std::string, BVPtr<BVPixMap>>;
@@ -56,15 +57,17 @@ class Pages : public TestFolder {
   }
 
   // As "five.icc", for example.
-  void PutPress(const std::string& name, const std::vector<std::string>& inks) {
+  void PutPress(const std::string& name, const std::vector<std::string>& inks, double gain = 0.8) {
     const i32 count = static_cast<i32>(inks.size()), tints = count < 4 ? 9 : 3;
-    TestPress press(count);
+    TestPress press(count, gain);
     std::string channels, data;
     for (i32 ink = 1; ink <= count; ++ink) {
       channels += std::to_string(count) + "CLR_" + std::to_string(ink) + " ";
     }
     if (inks == std::vector<std::string>{"Cyan", "Magenta", "Yellow"}) {
       channels = "CMY_C CMY_M CMY_Y ";
+    } else if (inks == kProcessInks) {
+      channels = "CMYK_C CMYK_M CMYK_Y CMYK_K ";
     }
     const i32 patches = static_cast<i32>(std::pow(tints, count));
     for (i32 patch = 0; patch < patches; ++patch) {
@@ -613,7 +616,7 @@ TEST_F(Pages, HaveOneCurveForGrayAndBlack) {
   }
 }
 
-// Light, gray and inks, also where a tone curve follows.
+// Light, gray and inks, also where a tone curve follows, and inks that are mixed with light.
 TEST_F(Pages, PrintMixedColorsAsThoseBesideThem) {
   const std::string file = PutCurves();
   const struct {
@@ -625,7 +628,10 @@ TEST_F(Pages, PrintMixedColorsAsThoseBesideThem) {
       {"default_cmyk.icc", "ps_cmyk.icc", ".3 0 .4 .1 k", ".6 0 .8 .2 k"},
       {"default_cmyk.icc", "srgb.icc", ".3 0 .4 .1 k", ".6 0 .8 .2 k"},
       {"default_cmyk.icc", "ps_cmyk.icc", "1 .5 .5 rg", "1 0 0 rg"},
+      {"sharp.icc", "soft.icc", "0 .5 0 rg 50 50 30 9 re f .3 0 .4 .1 k", ".6 0 .8 .2 k"},
   };
+  PutPress("sharp", kProcessInks);
+  PutPress("soft", kProcessInks, 0.7);
   for (const auto& c : cases) {
     Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
                            "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
@@ -1077,6 +1083,8 @@ TEST_F(Pages, HaveTheirBlueAlsoBesideOverprint) {
 // Another press prints them as far as it can, and inks beside them stay what they are.
 TEST_F(Pages, KeepRGBThatNothingIsMixedWith) {
   PutFiveInkPress();
+  PutPress("sharp", kProcessInks);
+  PutPress("soft", kProcessInks, 0.7);
   Put("in.pdf",
       MakePDF(
           {"<</Type/Catalog/Pages 2 0 R>>",
@@ -1096,6 +1104,7 @@ TEST_F(Pages, KeepRGBThatNothingIsMixedWith) {
                {"9", "default_cmyk.icc", "five.icc", "1", "flat.pdf"},
                {"2", "default_cmyk.icc", "five.icc", "1", "flat.tif"},
                {"2", "default_cmyk.icc", "ps_cmyk.icc", "0", "flat.pdf"},
+               {"2", "sharp.icc", "soft.icc", "0", "flat.pdf"},
                {"2", "five.icc", "ps_cmyk.icc", "0", "flat.pdf"},
                {"2", "five.icc", "ps_cmyk.icc", "1", "flat.tif"}};
   for (const auto& [type, document, destination, rasterizes, result] : cases) {

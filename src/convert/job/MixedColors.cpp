@@ -9,6 +9,8 @@
 #include "convert/setup/OptionValues.h"
 #include "icc/profile/ProfileIdentity.h"
 #include "icc/profile/ProfileInks.h"
+#include "match/InverseLink.h"
+#include "math/linear/Matrix.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/OutputIntents.h"
@@ -118,4 +120,52 @@ bool MixedColors::AreOfOneSpace(const PDFObj& page, PageColors converted) {
   // Light that its author saw mixed as inks.
   const PDFObj group = page.DictGet("Group"_pdf).DictGet("CS"_pdf);
   return type != kColorRGB || group.IsNull() || GetPDFColorSpaceType(group) != kColorCMYK;
+}
+
+bool MixedColors::AreInksOrLight(const PDFObj& page) {
+  if (hasRulesForDrawings_ || documentType_ != kColorCMYK) return false;
+  const std::vector<PDFObj> spaces = FindPDFPageColors(page).spaces;
+  return std::all_of(spaces.begin(), spaces.end(), [this](const PDFObj& space) {
+    const u32 type = GetPDFColorSpaceType(space);
+    const bool isLight = type == kColorRGB || type == kColorLab;
+    const BVColorSpaceEntry* const entry =
+        matcher_.FindColorSpaceEntry(kUseImage, isLight ? type : u32{kColorCMYK});
+    if (!entry || !entry->converts || entry->convertsToDocument) return false;
+    Profile none;
+    return isLight ? matcher_.ConvertsTonesAlike(kUseImage, kUseVector, type)
+                   : FindType(space, PageColors::kOnTheirWay, none) == kColorCMYK;
+  });
+}
+
+// As pictures have it that ask for nothing else. Tone curves and corrections follow later.
+BVPtr<BVTrafo> MixedColors::FindTrafo(u32 type) const {
+  BVICCColorMatcher matcher(matcher_);
+  matcher.settings.configuration.SetBool(key::ApplyGradationsImages, false);
+  matcher.settings.correctionDLProfile = BVProfileSpec();
+  BVColorSpaceRequest request;
+  request.type = type;
+  request.intent = kIntentRelative;
+  request.blackPointCompensation = matcher.settings.blackPointCompensation;
+  return matcher.GetColorSpaceTrafo(request);
+}
+
+BVPtr<BVICCProfile> MixedColors::FindLinkForLight(BVICCTrafoMgr& cache) {
+  constexpr double kNear = 2;  // dE2000
+  constexpr i32 kSteps = 8;
+  BVProfileSpec destination = matcher_.settings.dstProfile;
+  const BVPtr<BVICCProfile> press = destination.IsDefined() ? destination.GetProfile() : nullptr;
+  if (!press || press->GetColorSpace() != kColorCMYK) return nullptr;
+  const BVPtr<BVTrafo> inks = FindTrafo(kColorCMYK), light = FindTrafo(kColorRGB);
+  if (!inks || !light) return nullptr;
+  // What leaves all inks as they are would not limit what is mixed, either.
+  const BVVector all(4, kColorCMYK, 100, 100, 100, 100);
+  if (MaxDistance(inks->Apply(all), all) < 1) return nullptr;
+  BVMatrix colors(3, kSteps * kSteps * kSteps, kColorRGB);
+  for (i32 i = 0; i < colors.GetCols(); ++i) {
+    for (i32 channel = 0, rest = i; channel < 3; ++channel, rest /= kSteps) {
+      colors.At(channel, i) = rest % kSteps * 255. / (kSteps - 1);
+    }
+  }
+  const BVInverseLink link(inks, press);
+  return link.CalcError(light->ApplyMatrix(colors)) <= kNear ? link.GetProfile(cache) : nullptr;
 }

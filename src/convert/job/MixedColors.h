@@ -3,7 +3,7 @@
 // limits, tone curves, corrections.
 //
 // That needs colours of one kind. RGB that goes straight to a press and the inks beside it only
-// meet there.
+// meet there; but mostly there are inks of the document that become the same ones.
 #pragma once
 
 #include <map>
@@ -22,12 +22,19 @@ class MixedColors {
   // that go there on their way to the result anyway, or none. As they came, only the light of a
   // document for a press counts. Gray may stand beside what is mixed of RGB.
   bool AreOfOneSpace(const PDFObj& page, PageColors converted);
+  // Whether they are the document's inks, or light that can join these: it goes straight to a
+  // press.
+  bool AreInksOrLight(const PDFObj& page);
+  // From inks of the result to those of the document, in which light then comes out as it does
+  // everywhere else. Null where they do not reach its colours.
+  BVPtr<BVICCProfile> FindLinkForLight(BVICCTrafoMgr& cache);
 
  private:
   using Profile = BVPtr<BVICCProfile>;  // null for what nobody describes
 
   u32 FindCommonType(const std::vector<PDFObj>& spaces, PageColors converted);
   u32 FindType(const PDFObj& space, PageColors converted, Profile& screen);
+  BVPtr<BVTrafo> FindTrafo(u32 type) const;
   Profile ReadProfile(const PDFObj& space, const BVColorSpaceEntry& entry);
 
   BVICCColorMatcher& matcher_;

@@ -37,12 +37,15 @@ class PageOfMixedColors : public testing::Test {
   }
   bool IsOfOneSpace(const std::string& content, const std::string& group = "",
                     PageColors converted = PageColors::kOnTheirWay) {
+    return MixedColors(matcher_, printsBlack_).AreOfOneSpace(MakePage(content, group), converted);
+  }
+  PDFObj MakePage(const std::string& content, const std::string& group = "") {
     const auto pack = [](const BVFileSpec& file) {
       std::ifstream data(file.GetPath().CStr(), std::ios::binary);
       return MakeStreamObject("/N 3", {std::istreambuf_iterator<char>(data), {}});
     };
-    const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
-    document->Open(MakeInput(MakePDF(
+    document_ = BVNew<PDFDoc>();
+    document_->Open(MakeInput(MakePDF(
         {"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
          "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R" + group +
              "/Resources<</ExtGState<</Half<</ca .5>>>>/ColorSpace<</sRGB[/ICCBased 5 0 "
@@ -50,11 +53,11 @@ class PageOfMixedColors : public testing::Test {
              "/Calibrated[/CalGray<</WhitePoint[.9 1 "
              ".8]>>]/Gold[/Separation/Gold/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]>>>>>>",
          MakeStreamObject("", content), pack(kScreenFile), pack(kAdobeFile)})));
-    return MixedColors(matcher_, printsBlack_)
-        .AreOfOneSpace(GetPDFPages(document.Get())[0], converted);
+    return GetPDFPages(document_.Get())[0];
   }
 
   BVICCColorMatcher matcher_{nullptr};
+  BVPtr<PDFDoc> document_;
   bool printsBlack_ = true;
 };
 
@@ -109,6 +112,19 @@ TEST_F(PageOfMixedColors, HasLightAsItCame) {
     EXPECT_FALSE(isLight(kRed + other)) << other;
   }
   EXPECT_FALSE(isLight(kCyan));
+}
+
+TEST_F(PageOfMixedColors, AreInksOfAPressWithLightAmongThem) {
+  const std::string all =
+      kRed + kCyan + "/Wide cs 1 0 0 scn" + kBox + "/Gold cs 1 scn" + kBox + ".5 g" + kBox;
+  const auto areInksOrLight = [&] {
+    return MixedColors(matcher_, true).AreInksOrLight(MakePage(all));
+  };
+  EXPECT_FALSE(areInksOrLight());
+  Choose(BVProfileSpec(kPressFile), false);
+  EXPECT_TRUE(areInksOrLight());
+  matcher_.GetColorSpaceEntry(kUseImage, kColorRGB).converts = false;
+  EXPECT_FALSE(areInksOrLight());
 }
 
 // It becomes an image, and these may go another way than text and graphics.

@@ -25,6 +25,20 @@ void PassOn(const BVReport& own, BVReport& report) {
   }
 }
 
+void AddLightLink(ProcessingInfo& info, BVICCProfile& link, BVDataBase& options) {
+  const BVFileSpec file = info.job.NewTemporaryFile("LINK", BVFileSpec::kProfile);
+  info.tempFiles.Add(file);
+  link.WriteFile(file);
+  options.SetInt(key::CorrectionMode, 1);
+  options.SetString(key::CorrectionDLProfile, file.GetPath());
+  options.SetString(key::DstProfile, info.settings.DstProfile);
+  // Photographs stay packed as they were, or they would be ten times as large. They are packed once
+  // more at the end, and this time lose nothing that anybody could see.
+  constexpr i32 kQuality = 98;
+  options.Remove(key::ImageCompressionMethod);
+  options.SetInt(key::ImageCompressionQuality, kQuality);
+}
+
 }  // namespace
 
 void AddFlatteningOptions(u32 resultType, BVDataBase& settings) {
@@ -58,7 +72,8 @@ void AddFlatteningOptions(u32 resultType, BVDataBase& settings) {
   }
 }
 
-void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages, PageColors colors) {
+void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages, PageColors colors,
+                  BVICCProfile* lightLink) {
   const BVDataBase& chosen = info.settings.texts;
   BVDataBase options = MakeNestedSettings(info, Nesting::kPreprocessing, Extent::kAll);
   const auto copy = [&](const BVKeyName& key) {
@@ -74,14 +89,18 @@ void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages, PageColors co
       options.SetInt(key::Conversion[kind], kObjectsStay);
       continue;
     }
+    const bool isLight =
+        kind == kRGBImage || kind == kRGBVector || kind == kLabImage || kind == kLabVector;
+    if (colors == PageColors::kLight) {
+      if (!isLight) options.SetInt(key::Conversion[kind], kObjectsStay);
+      continue;
+    }
     // Straight to the destination would pass over the document's colours.
     const auto& ways = info.settings.Conversion;
     const bool isBlack =
         (kind == kGrayImage || kind == kGrayVector) && ways[kind] == kGrayAsBlackInk;
     const i32 way = !isBlack ? ways[kind] : ways[kind == kGrayImage ? kCMYKImage : kCMYKVector];
     if (way != kObjectsStraight) continue;
-    const bool isLight =
-        kind == kRGBImage || kind == kRGBVector || kind == kLabImage || kind == kLabVector;
     if (colors == PageColors::kOnTheirWay || (isLight && colors == PageColors::kInksAlone)) {
       options.SetInt(key::Conversion[kind], kObjectsStay);
     } else if (!isBlack) {
@@ -106,6 +125,7 @@ void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages, PageColors co
   options.SetInt(key::PageRangeOption, PDFPageRange::kListed);
   options.SetString(key::PageRange,
                     BVString::IntArrayToString(pages).TrimChars().ReplaceChar(' ', ','));
+  if (lightLink) AddLightLink(info, *lightLink, options);
   BVReport own;
   info.currentFiles = {RunNestedConversion(info, Nesting::kPreprocessing,
                                            info.currentFiles.GetAt(0), options, nullptr, &own)};

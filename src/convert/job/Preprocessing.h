@@ -13,6 +13,9 @@ enum class PageColors {
   // Others go their own way to the result. All other pages are hidden.
   kInksAlone,
   kOnTheirWay,  // those that pass the document's colours anyway
+  // Nothing but light, by way of the result: a link leads back from there, see MixedColors.
+  kLight,
   kNone,
 };
-void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages, PageColors colors);
+void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages, PageColors colors,
+                  BVICCProfile* lightLink = nullptr);

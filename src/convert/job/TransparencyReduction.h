@@ -4,6 +4,7 @@
 // program does it (QRun.h): it rewrites the document, or draws its pages.
 #pragma once
 
+#include <functional>
 #include <initializer_list>
 #include <map>
 #include <optional>
@@ -49,7 +50,7 @@ class TransparencyReduction {
   };
   const Mixture& LookAtPage(i32 number);  // of the document, once for each
   OwnPages FindOwnPages();
-  bool AreMixedOfOneSpace(MixedColors& mixed, PageColors converted);
+  bool IsTrueOfMixtures(const std::function<bool(const PDFObj& page)>& test);
   bool HasInks() const;
   std::optional<PageColors> FindOwnMixtures();
   bool FlattensOverprintBefore() const;
@@ -90,6 +91,7 @@ class TransparencyReduction {
   BVProgress* progress_;
   const bool rasterizes_;
   std::map<i32, Mixture> mixtures_;  // of pages, by their numbers
+  BVPtr<BVICCProfile> lightLink_;    // of documents that mix inks and light, see MixedColors
   PressCurves curves_;
   BVFileSpec layers_;  // a document of those that are left alone; unnamed without any
   bool isFlattened_ = false, hasPictures_ = false;

@@ -1,0 +1,54 @@
+#include "match/InverseLink.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+
+#include "color/cie/ICCIntent.h"
+#include "color/space/ColorTypes.h"
+#include "link/Profiles_test.h"
+#include "match/ICCTrafoMgr.h"
+#include "math/linear/Matrix.h"
+#include "math/trafo/TrafoList.h"
+
+namespace {
+
+// To a press whose inks grow more than those of the document.
+class Gain : public BVTrafo {
+ public:
+  i32 GetSrcDim() const override { return 4; }
+  i32 GetDstDim(i32) const override { return 4; }
+  u32 GetSrcType() const override { return kColorCMYK; }
+  u32 GetDstType(u32) const override { return kColorCMYK; }
+  BVVector Apply(const BVVector& in) override {
+    BVVector inks = in;
+    for (i32 i = 0; i < 4; ++i) inks[i] = 100 * std::pow(in[i] / 100, 1.4);
+    return inks;
+  }
+  BVPtr<BVTrafo> CloneForThread() override { return BVPtr<BVTrafo>(this, false); }
+};
+
+TEST(InverseLink, LeadsBackToWhatWasConverted) {
+  if (!HasProfiles()) GTEST_SKIP() << "no profiles here";
+  const BVPtr<BVICCProfile> press = BVNew<BVICCProfile>();
+  press->ReadFile(kPressFile);
+  const BVPtr<BVTrafo> conversion = BVNew<Gain>();
+  BVICCTrafoMgr cache;
+  const BVInverseLink link(conversion, press);
+  // Inks as presses get them of light, and black text.
+  BVMatrix colors(4, 0, kColorCMYK);
+  const BVPtr<BVTrafo> inks = press->GetInverseTrafo(kIntentRelative);
+  for (const double lightness : {20, 40, 60, 80}) {
+    for (const double a : {-40, 0, 40}) {
+      colors.InsertColumn(-1, inks->Apply(BVVector(3, kColorLab, lightness, a, 20)));
+    }
+  }
+  const BVVector black(4, kColorCMYK, 0, 0, 0, 100);
+  colors.InsertColumn(-1, black);
+  EXPECT_LT(link.CalcError(colors), 1);
+  const BVPtr<BVICCProfile> profile = link.GetProfile(cache);
+  const BVVector back = profile->GetForwardTrafo(kIntentPerceptual)->Apply(black);
+  EXPECT_LT(MaxDistance(back, black), 0.1);
+  EXPECT_EQ(link.GetProfile(cache), profile);
+}
+
+}  // namespace
