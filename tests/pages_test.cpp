@@ -1320,6 +1320,34 @@ TEST_F(Pages, LoseTheMarksOfTagsAsPictures) {
   }
 }
 
+// Notes are added behind tone curves; PDF/A wants more of them.
+TEST_F(Pages, TellWhichMarksTheirNotesCost) {
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R/Metadata 5 0 R/OutputIntents[<</S/GTS_PDFA1"
+               "/DestOutputProfile 6 0 R>>]>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<</ca .5>>>>"
+               ">>>>",
+               MakeStreamObject("", "/Half gs 0 0 0 1 k 0 0 60 60 re f 1 0 0 rg 9 9 60 40 re f"),
+               MakeStreamObject("/Type/Metadata/Subtype/XML",
+                                "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'>"
+                                "<rdf:Description xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' "
+                                "pdfaid:part='2' pdfaid:conformance='B'/></rdf:RDF>"),
+               MakeStreamObject("/N 4", Text("resources/Profiles/default_cmyk.icc"))}));
+  ChooseDevices("2", "default_cmyk.icc", "ps_cmyk.icc");
+  Set("GradationsFile", PutCurves().c_str());
+  for (const char* key :
+       {"ApplyGradationsFile", "ApplyGradationsImages", "ApplyGradationsVector", "TR_Reduce"}) {
+    Set(key, "1");
+  }
+  for (const char* note : {"", "Checked"}) {
+    Set("Annotation", note);
+    ASSERT_EQ(Convert("out.pdf"), "");
+    const std::string report = Text("report.txt");
+    EXPECT_EQ(report.find("PDF/A-2b -> none") != std::string::npos, *note != 0) << report;
+  }
+}
+
 TEST_F(Pages, NeedGhostscript) {
   Set("TR_Reduce", "1");
   const TestVariable path("PATH", folder);

@@ -254,9 +254,9 @@ void DocumentJob::SettleForPages() {
   }
   if (isReduced_) {
     if (settings_.TR_Preprocess) AddFlatteningOptions(info_.resultType, texts);
-    // Pages that become images count as a whole.
-    if (settings_.TR_Rasterize || reduction_->HasSecondHalf())
-      texts.SetBool(key::OptimizeCalcInkAmount, false);
+    // Pages that become images count as a whole, and so do those that get their curves at the end.
+    const bool countsPages = settings_.TR_Rasterize || reduction_->HasSecondHalf();
+    if (countsPages) texts.SetBool(key::OptimizeCalcInkAmount, false);
     const i32 option = settings_.PageRangeOption;
     if (option == PDFPageRange::kListed || option == PDFPageRange::kNotListed) {
       if (settings_.TR_Rasterize && settings_.TR_RasterFormat == TransparencyReduction::kAsImages) {

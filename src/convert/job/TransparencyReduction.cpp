@@ -254,7 +254,11 @@ void TransparencyReduction::Finish(const ConversionSettings& conversion) {
     Flatten(!settings_.TR_PreserveOverprinting, info_.resultProfile, FindInkLimit());
     isFlattened_ = true;
   }
-  if (HasSecondHalf()) curves_.Apply(info_, conversion, progress_);
+  if (HasSecondHalf()) {
+    const BVFileSpec mixed = info_.currentFiles.GetAt(0);
+    curves_.Apply(info_, conversion, progress_);
+    ReportMarks(mixed);  // a note on the first page may cost some
+  }
   if (isDrawn) {
     Rasterize(converted);
     isFlattened_ = true;
