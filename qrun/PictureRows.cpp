@@ -32,29 +32,39 @@ bool HasMoreInk(const BVFileSpec& file, u32 limit) {
 
 // The black ink of a row in CMYK, and 0 where the colour stays light: what has a veil is as dark as
 // it looks. Soft shadows would have a spot where they are darkest, and become black ink alone.
-std::vector<u8> FindBlack(const u8* pixels, i32 width, bool withVeils) {
+void FindBlack(const u8* pixels, i32 width, bool withVeils, u8* black) {
   constexpr i32 kNone = 1, kVeiled = 190, kSolid = 255, kFading = 230;
-  std::vector<u8> black(static_cast<size_t>(width));
   std::vector<i32> fading;
   for (i32 x = 0; x < width; ++x, pixels += kProcess) {
     const i32 ink = pixels[3], veil = (3 * pixels[0] + 6 * pixels[1] + pixels[2]) / 10;
     const bool isAlone = std::max({pixels[0], pixels[1], pixels[2]}) <= kNone;
-    if (ink > kNone && (isAlone || ink >= (withVeils ? kVeiled : kSolid))) {
-      black[static_cast<size_t>(x)] = static_cast<u8>(std::min(ink + veil, 255));
-    } else if (ink >= kFading) {
-      fading.push_back(x);
-    }
+    const bool isBlack = ink > kNone && (isAlone || ink >= (withVeils ? kVeiled : kSolid));
+    black[x] = isBlack ? static_cast<u8>(std::min(ink + veil, 255)) : 0;
+    if (!isBlack && ink >= kFading) fading.push_back(x);
   }
   for (const i32 place : fading) {
     for (const i32 step : {-1, 1}) {
-      for (i32 x = place + step; x >= 0 && x < width; x += step) {
-        u8& ink = black[static_cast<size_t>(x)];
-        if (ink < kFading) break;
-        ink = 0;
+      for (i32 x = place + step; x >= 0 && x < width && black[x] >= kFading; x += step) {
+        black[x] = 0;
       }
     }
   }
-  return black;
+}
+
+// An image in other colours. `convert` gets each row, and where the new one begins.
+void WriteRows(const BVFileSpec& file, const BVFileSpec& result, u32 type,
+               const std::function<void(const u8* pixels, i32 width, u8* row)>& convert) {
+  BVPixMapTiff from, to;
+  OpenRows(from, file);
+  to.SetFileSpec(result);
+  to.SetFlags(COMPRESSION_PACKBITS);
+  to.BeginStreamWrite(from.GetWidth(), from.GetHeight(), type, BVPixMap::k8Bits);
+  std::vector<u8> row(to.GetRowSize());
+  for (i32 y = 0; y < from.GetHeight(); ++y) {
+    convert(from.GetRow(y), from.GetWidth(), row.data());
+    to.WriteStreamRows(1, row.data());
+  }
+  to.FinishStreamWrite();
 }
 
 }  // namespace
@@ -86,28 +96,37 @@ void ChangeRows(const BVFileSpec& file,
   BVSystem::MoveFile(changed, file);
 }
 
-bool LeaveBlack(const BVFileSpec& file, bool withVeils, BVBuffer& stencil) {
+void MakeLight(const BVFileSpec& inks, const BVFileSpec& light) {
+  WriteRows(inks, light, kColorRGB, [](const u8* pixel, i32 width, u8* row) {
+    for (i32 x = 0; x < width; ++x, pixel += kProcess) {
+      for (i32 i = 0; i < 3; ++i) *row++ = static_cast<u8>(std::max(255 - pixel[i] - pixel[3], 0));
+    }
+  });
+}
+
+void LeaveBlack(const BVFileSpec& file, bool withVeils) {
   const BVFileSpec black = BVFileSpec::MakeTemporary("BLACK", BVFileSpec::kTIFF);
-  BVPixMapTiff from, to;
-  OpenRows(from, file);
-  const i32 width = from.GetWidth(), height = from.GetHeight(), size = (width + 7) / 8;
-  to.SetFileSpec(black);
-  to.SetFlags(COMPRESSION_PACKBITS);
-  to.BeginStreamWrite(width, height, kColorGray, BVPixMap::k8Bits);
+  WriteRows(file, black, kColorGray, [withVeils](const u8* pixels, i32 width, u8* row) {
+    FindBlack(pixels, width, withVeils, row);
+  });
+  BVSystem::DeleteFile(file);
+  BVSystem::MoveFile(black, file);
+}
+
+bool HideBlank(const BVFileSpec& file, BVBuffer& stencil) {
+  BVPixMapTiff image;
+  OpenRows(image, file);
+  const i32 width = image.GetWidth(), size = (width + 7) / 8;
   bool hasAny = false;
-  for (i32 y = 0; y < height; ++y) {
-    const std::vector<u8> row = FindBlack(from.GetRow(y), width, withVeils);
+  for (i32 y = 0; y < image.GetHeight(); ++y) {
+    const u8* const row = image.GetRow(y);
     u8* const bits = stencil.GetData() + i64{y} * size;
     for (i32 x = 0; x < width; ++x) {
       const u8 bit = static_cast<u8>(0x80 >> x % 8);
-      if (!row[static_cast<size_t>(x)]) bits[x / 8] |= bit;
+      if (!row[x]) bits[x / 8] |= bit;
       hasAny |= !(bits[x / 8] & bit);
     }
-    to.WriteStreamRows(1, row.data());
   }
-  to.FinishStreamWrite();
-  BVSystem::DeleteFile(hasAny ? file : black);
-  if (hasAny) BVSystem::MoveFile(black, file);
   return hasAny;
 }
 

@@ -12,10 +12,15 @@ void OpenRows(BVPixMapTiff& image, const BVFileSpec& file);
 void ChangeRows(const BVFileSpec& file,
                 const std::function<void(u8* row, const BVPixMapTiff& image, i32 y)>& change);
 
+// An image in RGB of one in CMYK whose light has no black ink, as long as nothing in it is
+// multiplied.
+void MakeLight(const BVFileSpec& inks, const BVFileSpec& light);
 // Makes a gray image of one in CMYK: black ink where it is alone or solid, or with thin veils of
-// colour over it. All other pixels get a bit in the stencil, whose rows are whole bytes. False, and
-// the image stays, where it has all.
-bool LeaveBlack(const BVFileSpec& file, bool withVeils, BVBuffer& stencil);
+// colour over it. All other pixels are blank.
+void LeaveBlack(const BVFileSpec& file, bool withVeils);
+// Blank pixels of a gray image get a bit in the stencil, whose rows are whole bytes. False where it
+// has all.
+bool HideBlank(const BVFileSpec& file, BVBuffer& stencil);
 // Takes ink out of pixels that have more of cyan, magenta, yellow and black than so many percent in
 // all. Images in other colours stay as they are.
 void LimitInks(const BVFileSpec& file, i32 percent);
