@@ -1,5 +1,7 @@
 #include "match/ProfileNames.h"
 
+#include <algorithm>
+
 #include "icc/profile/ICCDigest.h"
 
 BVString GetTrimmedName(const BVICCProfile& profile) {
@@ -14,6 +16,9 @@ bool IsSameDescription(const BVString& a, const BVString& b) {
 }
 
 BVString GetProfileIDText(BVBuffer& profile) {
+  // Many programs make a profile anew for each picture that they save.
+  constexpr u64 kDate = 24, kDateSize = 12;
+  if (profile.GetSize() >= kDate + kDateSize) std::fill_n(profile.GetData() + kDate, kDateSize, 0);
   u8 id[16];
   profile.Seek(0, BVStream::kFromStart);
   ComputeICCDigests(&profile, id, nullptr);

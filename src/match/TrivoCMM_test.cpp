@@ -247,6 +247,12 @@ TEST_F(TrivoCMM, LinkFilesAreNamedByPairAndSettings) {
     changed.SetString(key, "1");
     EXPECT_FALSE(selector.GetLinkCacheFileSpec(chain, 0, "", changed) == file) << key;
   }
+  // Programs that edit pictures make the profile of each one anew.
+  std::ifstream profile(kScreen, std::ios::binary);
+  std::string bytes(std::istreambuf_iterator<char>(profile), {});
+  bytes[25] ^= 1;  // the year
+  chain.steps[0].profile = Load(Put("later.icc", bytes).c_str());
+  EXPECT_EQ(selector.GetLinkCacheFileSpec(chain, 0, "", settings), file);
   const BVPtr<BVICCProfile> measuredAnew = Load(kPress);
   measuredAnew->SetXYZTag(FourCC("wtpt"), BVVector(3, kColorXYZ, 80, 83, 70));
   chain.steps[1].profile = measuredAnew;
