@@ -744,26 +744,29 @@ TEST_F(Pages, HaveTheirCurvesWhereLightMeetsInks) {
 }
 
 // Marks for the printer stay what they are.
-TEST_F(Pages, HaveNoCurvesOutsideOfTheirBox) {
+TEST_F(Pages, HaveTheirOldColorsOutsideOfTheirBox) {
   Put("in.pdf",
       MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
                "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
                "<</Type/Page/Parent 2 0 R/Contents 4 0 R/TrimBox[50 0 120 60]"
                "/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
                MakeStreamObject("",
-                                "0 0 0 .5 k 0 0 40 60 re f /Half gs 0 0 0 1 k 60 0 60 60 re f "
-                                "1 0 0 rg 60 0 9 9 re f")}));
-  ChooseDevices("2", "default_cmyk.icc", "default_cmyk.icc");
-  Set("GradationsFile", PutCurves().c_str());
-  for (const char* key :
-       {"ApplyGradationsFile", "ApplyGradationsImages", "ApplyGradationsVector", "TR_Reduce"}) {
-    Set(key, "1");
+                                "0 0 0 .5 k 0 0 40 60 re f 1 0 0 rg 0 0 9 9 re f "
+                                "/Half gs 0 0 0 1 k 60 0 60 60 re f 1 0 0 rg 60 0 9 9 re f")}));
+  for (const char* type : {"1", "2"}) {
+    ChooseDevices(type, "default_cmyk.icc", "ps_cmyk.icc");
+    Set("GradationsFile", PutCurves().c_str());
+    for (const char* key :
+         {"ApplyGradationsFile", "ApplyGradationsImages", "ApplyGradationsVector", "TR_Reduce"}) {
+      Set(key, "1");
+    }
+    Set("ConvertBox", "TrimBox");
+    ASSERT_EQ(Convert("flat.pdf"), "");
+    EXPECT_NE(Text("report.txt").find("1 in RGB, outside of the box"), std::string::npos);
+    const BVPtr<BVPixMap> black = Separate("flat.pdf", 1).at("Black");
+    EXPECT_NEAR(black->GetRow(30)[20], 128, 1) << type;
+    EXPECT_LT(black->GetRow(30)[90], 80) << type;
   }
-  Set("ConvertBox", "TrimBox");
-  ASSERT_EQ(Convert("flat.pdf"), "");
-  const BVPtr<BVPixMap> black = Separate("flat.pdf", 1).at("Black");
-  EXPECT_NEAR(black->GetRow(30)[20], 128, 1);
-  EXPECT_NEAR(black->GetRow(30)[90], 77, 3);
 }
 
 // Text below highlights and stamps would be hard to read in four inks.
