@@ -779,8 +779,8 @@ TEST_F(Pages, KeepBlackInkWhereItIsMixedWithLight) {
                      "/Resources<</ExtGState<</Half<</ca .5>>/Veil<</ca .15>>/Blend<</BM/Multiply>>"
                      ">>>>>>",
                  MakeStreamObject("",
-                                  "0 g 0 0 60 60 re f .5 g 60 0 30 60 re f q /Half gs 0 g 90 0 30 "
-                                  "60 re f 1 0 0 rg 120 0 30 60 re f Q 1 .5 .5 rg 150 0 30 60 re f "
+                                  "0 g 0 26 60 8 re f .5 g 60 0 30 60 re f q /Half gs 0 g 90 26 30 "
+                                  "8 re f 1 0 0 rg 120 0 30 60 re f Q 1 .5 .5 rg 150 0 30 60 re f "
                                   "q /Blend gs 1 1 0 rg 0 0 30 60 re f Q "
                                   "/Veil gs .8 0 0 rg 30 0 30 60 re f")}));
     constexpr const char* kJobs[][3] = {{"0", "default_cmyk.icc", ""},
@@ -802,6 +802,22 @@ TEST_F(Pages, KeepBlackInkWhereItIsMixedWithLight) {
       }
     }
   }
+}
+
+// Panels are no text, so that colours above them show.
+TEST_F(Pages, ShowThinColorsOverBlackPanels) {
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
+               "/Resources<</ExtGState<</Veil<</ca .2>>>>>>>>",
+               MakeStreamObject("", "0 g 0 0 120 60 re f /Veil gs 0 0 1 rg 60 0 60 60 re f")}));
+  ChooseDevices("2", "srgb.icc", "default_cmyk.icc");
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  const BVPtr<BVPixMap> cyan = Separate("flat.pdf", 1).at("Cyan");
+  EXPECT_EQ(cyan->GetRow(30)[30], 0);
+  EXPECT_GT(cyan->GetRow(30)[90], 99);
 }
 
 // Black ink alone is lighter than the dark colours around it.

@@ -23,6 +23,16 @@ bool IsWhite(const PDFObj& space, const BVArray<PDFObj>& color) {
          });
 }
 
+bool IsDarkPanel(const PDFPaintElement& element, const PDFObj& space,
+                 const BVArray<PDFObj>& color) {
+  constexpr double kDark = .4, kThin = 9;
+  if (!element.FillsPath() || GetPDFColorSpaceType(space) != kColorGray) return false;
+  if (color.IsEmpty() || !color.Last().IsNumber() || color.Last().GetReal() > kDark) return false;
+  PDFRect box;
+  TryPDFEntry([&] { box = element.GetBBox(false); });
+  return std::min(box.GetWidth(), box.GetHeight()) > kThin;
+}
+
 class Scan : public PDFPaintScan {
  public:
   Scan(const PDFObj& content, const PDFGraphicState& state, Scan* parent, PDFPageColors& colors)
@@ -57,8 +67,9 @@ class Scan : public PDFPaintScan {
         const bool hasOneColor =
             element.IsPathPainting() || element.IsText() || IsImageMask(element);
         const PDFObj& mask = element.GetGraphicState().GetExtGStateEntry("SMask"_pdf);
+        const bool isPanel = side == PDFGraphicState::kFill && IsDarkPanel(element, space, color);
         Add(space, hasOneColor && IsWhite(space, color),
-            !hasOneColor || mask.GetType() == PDFObj::kDict);
+            !hasOneColor || isPanel || mask.GetType() == PDFObj::kDict);
       }
     }
   }
@@ -125,10 +136,10 @@ class Scan : public PDFPaintScan {
     return space;
   }
 
-  void Add(const PDFObj& space, bool isWhite, bool isSoft) {
+  void Add(const PDFObj& space, bool isWhite, bool isWide) {
     const PDFObj base = GetPDFBaseColorSpace(space);
     if (base.IsNull()) return;
-    colors_.hasSoftGray |= isSoft && GetPDFColorSpaceType(base) == kColorGray;
+    colors_.hasWideGray |= isWide && !isWhite && GetPDFColorSpaceType(base) == kColorGray;
     if (!isWhite && GetPage().spaces_.insert(base.GetSameHash()).second) {
       colors_.spaces.push_back(base);
     }

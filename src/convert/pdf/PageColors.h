@@ -10,8 +10,9 @@ struct PDFPageColors {
   bool HasAny() const { return hasRGB || hasCMYK || hasLab || hasNamedInks; }  // but gray
 
   bool hasRGB = false, hasCMYK = false, hasLab = false;
-  bool hasNamedInks = false;   // some of these have plates of their own
-  bool hasSoftGray = false;    // of images, gradients and soft masks, as shadows have it
+  bool hasNamedInks = false;  // some of these have plates of their own
+  // Not only in text and thin things: images, gradients, soft masks and dark panels have it, too.
+  bool hasWideGray = false;
   PDFObj rgbSpace;             // the first one that is ICC-based
   std::vector<PDFObj> spaces;  // each once, but for those that paint nothing but white
 };
