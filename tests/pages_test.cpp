@@ -743,6 +743,24 @@ TEST_F(Pages, HaveTheirCurvesWhereLightMeetsInks) {
   ExpectSameWhenFlat({30}, 3, "link ");
 }
 
+// A brand has its colour also on pages where others are mixed.
+TEST_F(Pages, HaveTheColorsThatRulesChose) {
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<</ca .5>>>>"
+               ">>>>",
+               MakeStreamObject("",
+                                "1 .2 0 0 k 0 0 40 60 re f /Half gs 0 0 0 1 k 60 0 60 60 re f "
+                                "1 0 0 rg 60 0 9 9 re f")}));
+  ChooseDevices("1", "default_cmyk.icc", "ps_cmyk.icc");
+  Set("ExceptionList",
+      "Exceptions =\n{\n0 =\n{\nType = 1\nMode = 1\nLoSrcV = \"100 20 0 0 CMYK\"\n"
+      "LoDstV = \"60 30 0 0 CMYK\"\n}\n}\n");
+  ExpectSameWhenFlat({20}, 1, "");
+  EXPECT_NEAR(Separate("flat.pdf", 1).at("Cyan")->GetRow(30)[20], 153, 1);
+}
+
 // Marks for the printer stay what they are.
 TEST_F(Pages, HaveTheirOldColorsOutsideOfTheirBox) {
   Put("in.pdf",

@@ -133,8 +133,9 @@ ConversionSettings SettleSettings(const ConversionJob& job, const BVDataBase& co
   if (settings.texts.HasKey(key::ExceptionList)) {
     BVDataBase exceptions;
     ParseSetting(key::ExceptionList, settings.ExceptionList, exceptions);
-    matcher.settings.exceptionList = BVNew<BVExceptionList>();
-    matcher.settings.exceptionList->ReadFromDataBase(&exceptions);
+    const BVPtr<BVExceptionList> list = BVNew<BVExceptionList>();
+    list->ReadFromDataBase(&exceptions);
+    if (!list->GetRules().IsEmpty()) matcher.settings.exceptionList = list;
   }
   if (settings.texts.HasKey(key::PDFLayerRules)) {
     matcher.settings.layerRules = ReadLayerRules(settings.PDFLayerRules);

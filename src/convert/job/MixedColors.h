@@ -38,7 +38,7 @@ class MixedColors {
   Profile ReadProfile(const PDFObj& space, const BVColorSpaceEntry& entry);
 
   BVICCColorMatcher& matcher_;
-  const bool printsBlack_, hasRulesForDrawings_;
+  const bool printsBlack_, hasOwnWays_;
   u32 documentType_ = kColorCMYK;    // for all presses that have these inks; 0 for others
   std::map<u64, Profile> profiles_;  // of the document's streams
 };
