@@ -188,10 +188,13 @@ class PageWatch : public BVProgress {
   // The least that there was. What failed for want of it has made room again.
   u64 FindLeastRoom() { return leastRoom_ = std::min(leastRoom_, GetRoom(folder_)); }
 
+  // Some network disks say so all the time.
+  bool IsDiskFull() const { return leastRoom_ < kFullDisk && firstRoom_ >= kFullDisk; }
+
   void SetProgress(double) override {
     // On a full disk Ghostscript may go round in circles.
-    const bool isFull = FindLeastRoom() < kFullDisk;
-    if (isFull || schedule_.isLost) BVRaise(BVError::Timeout, "PageWatch", __LINE__);
+    FindLeastRoom();
+    if (IsDiskFull() || schedule_.isLost) BVRaise(BVError::Timeout, "PageWatch", __LINE__);
     if (!schedule_.deadline) return;
     const std::string_view text(reinterpret_cast<const char*>(output_.GetData()),
                                 static_cast<size_t>(output_.GetSize()));
@@ -217,7 +220,8 @@ class PageWatch : public BVProgress {
   const i32 pages_;
   const Schedule& schedule_;
   const BVFileSpec& folder_;
-  u64 leastRoom_ = ~u64{0};
+  const u64 firstRoom_ = GetRoom(folder_);
+  u64 leastRoom_ = firstRoom_;
   size_t read_ = 0;
   i32 begun_ = 0;
   Clock::time_point end_;  // for the page in hand
@@ -241,7 +245,7 @@ Run RunGhostscript(const BVArray<BVString>& command, i32 pages, const BVFileSpec
                                 nullptr, folder);
   } catch (const BVError& error) {
     if (error.GetCode() == BVError::Timeout) {
-      if (watch.FindLeastRoom() < kFullDisk) FailForRoom();
+      if (watch.IsDiskFull()) FailForRoom();
       return {watch.CountDrawn(), {}};
     }
     if (BVString(error.GetMessage()).Find("System error: 2 ") < 0) throw;
