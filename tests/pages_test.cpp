@@ -743,6 +743,23 @@ TEST_F(Pages, HaveTheirCurvesWhereLightMeetsInks) {
   ExpectSameWhenFlat({30}, 3, "link ");
 }
 
+// In low quality flat ground would show where they begin.
+TEST_F(Pages, HavePicturesThatLoseNothing) {
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                         "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                         "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
+                         "/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
+                         MakeStreamObject("",
+                                          ".5 0 .2 0 k 0 0 80 60 re f /Half gs "
+                                          "0 .5 0 1 k 40 0 60 60 re f")}));
+  ChooseDevices("1", "default_cmyk.icc", "ps_cmyk.icc");
+  for (const char* key : {"TR_Reduce", "ImageCompressionQuality"}) Set(key, "1");
+  Set("ImageCompressionMethod", "JPEG");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+  EXPECT_EQ(Text("flat.pdf").find("/DCTDecode"), std::string::npos);
+}
+
 // A brand has its colour also on pages where others are mixed.
 TEST_F(Pages, HaveTheColorsThatRulesChose) {
   Put("in.pdf",
