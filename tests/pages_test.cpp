@@ -2288,6 +2288,25 @@ TEST_F(Pages, ShowPatternsBelowSoftMasks) {
   }
 }
 
+TEST_F(Pages, FadeEvenlyBelowSoftMasks) {
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
+               "/Resources<</ExtGState<</Soft<</SMask<</S/Luminosity/G 5 0 R>>>>>>>>>>",
+               MakeStreamObject("", "0 0 0 rg 0 0 9 9 re f /Soft gs 1 0 0 rg 0 0 120 60 re f"),
+               MakeStreamObject("/Subtype/Form/BBox[0 0 120 60]/Group<</S/Transparency"
+                                "/CS/DeviceGray>>/Resources<</Shading<</Fade<</ShadingType 2"
+                                "/ColorSpace/DeviceGray/Coords[0 0 120 0]/Function"
+                                "<</FunctionType 2/N 1/Domain[0 1]/C0[0]/C1[1]>>>>>>>>",
+                                "/Fade sh")}));
+  ChooseDevices("2", "srgb.icc", "default_cmyk.icc");
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("out.pdf"), "");
+  const BVPtr<BVPixMap> magenta = Separate("out.pdf", 1).at("Magenta");
+  EXPECT_GT(magenta->GetRow(30)[60], magenta->GetRow(30)[115] / 3);
+}
+
 // Those that count how opaque something is need no colour.
 TEST_F(Pages, ShowWhatLiesBelowMasksWithoutColors) {
   Put("in.pdf",

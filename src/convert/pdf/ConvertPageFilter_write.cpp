@@ -235,19 +235,23 @@ void PDFConvertPageFilter::SelectExtGState(const PDFElement& element) {
   if (dictionary.DictHas("OP"_pdf) || dictionary.DictHas("op"_pdf)) {
     written_.overprint[kFill] = state_.GetOverprint(kFill);
   }
-  if (dictionary.DictGet("SMask"_pdf).GetType() == PDFObj::kDict) LeaveRGB();
+  const PDFObj mask = dictionary.DictGet("SMask"_pdf);
+  if (mask.GetType() == PDFObj::kDict)
+    LeaveRGB(mask.DictGet("S"_pdf).IsName(doc_->InternName("Alpha")));
   WriteOperands({PDFObj(UseResource("ExtGState"_pdf, name, dictionary, "gs"))});
   WriteOperator("gs"_pdf);
 }
 
 // Ghostscript 10 lets too much shine through patterns below a soft mask in RGB, if the colour was
-// RGB when the mask was set. Whatever is painted next gets its own colour then.
-void PDFConvertPageFilter::LeaveRGB() {
+// RGB when the mask was set, and if it was gray, gradients of the mask fade unevenly. Whatever is
+// painted next gets its own colour then.
+void PDFConvertPageFilter::LeaveRGB(bool isAlpha) {
   const BVPtr<SideColor>& written = written_.colors[kFill];
   if (written_.inherits[kFill]) return;  // nobody could tell it any more
   if (written && GetPDFColorSpaceType(written->result.space) != kColorRGB) return;
-  WriteOperands({PDFObj(0)});  // as masks begin, which need not name any
-  WriteOperator("g"_pdf);
+  // Masks that count how opaque something is paint with that colour, as they need not name any.
+  WriteOperands({isAlpha ? PDFObj(0) : PDFObj("Pattern"_pdf)});
+  WriteOperator(isAlpha ? "g"_pdf : "cs"_pdf);
   written_.colors[kFill] = nullptr;
 }
 
