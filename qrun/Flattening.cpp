@@ -40,7 +40,7 @@ struct Mixture {
 
   double unit = 1;  // of these pages, in points
   PDFRect sheet;    // in units, as all places
-  // The picture has the colours of the page: RGB, GRAY, or any other for inks.
+  // The picture has the colours of what it shows: RGB, GRAY, or any other for inks.
   u32 colorType = 0;
   bool hasNamedInks = false, hasCMYK = false;
   bool hasThinFills = true;
@@ -77,8 +77,8 @@ class Flattening {
   void PartPage(i32 index);
   bool MakeParts(i32 index, const std::vector<PDFRect>& notes, const PDFObj& original,
                  Mixture& mixture, BVString& lower, BVString& upper);
-  Mixture DescribePage(const PDFObj& page, const PDFObj& original);
-  void FindBlack(const PDFObj& lower, Mixture& mixture) const;
+  void FindColors(const PDFObj& lower, const PDFObj& original, Mixture& mixture);
+  PDFObj FindInResult(const PDFObj& space, const PDFObj& original) const;
   std::unique_ptr<Source> OpenLower();
   std::unique_ptr<Source> OpenObjects();
   std::unique_ptr<Source> OpenSaved(PDFDoc& document);
@@ -161,13 +161,15 @@ void Flattening::PartPage(i32 index) {
     return;
   }
   isChanged_ = true;
-  Mixture mixture = DescribePage(page, original);
+  Mixture mixture;
   BVString lower, upper;
   if (!MakeParts(index, notes, original, mixture, lower, upper)) {
     return result_.AddContent(index, upper);
   }
-  FindBlack(GetPDFPages(lower_.Get()).GetAt(index), mixture);
+  mixture.unit = GetPDFPageUnit(page.GetOwner(), original);
+  mixture.sheet = GetPDFPageSheet(original);
   mixture.isMultiplied = info.HasBlendModes() || !notes.empty();
+  FindColors(GetPDFPages(lower_.Get()).GetAt(index), original, mixture);
   for (const double side : {mixture.sheet.GetLeft(), mixture.sheet.GetBottom(),
                             mixture.sheet.GetRight(), mixture.sheet.GetTop(), mixture.unit}) {
     lower += BVString::Format(" %g", side);
@@ -181,25 +183,29 @@ void Flattening::PartPage(i32 index) {
   mixtures_[known->second].pages.push_back({index, upper, original});
 }
 
-// Where the lower part of the page has light and gray.
-void Flattening::FindBlack(const PDFObj& lower, Mixture& mixture) const {
-  if (!keepsBlack_ || mixture.colorType != kColorRGB || mixture.hasNamedInks) return;
-  const PDFPageColors colors = FindPDFPageColors(lower);
-  mixture.hasBlack = std::any_of(colors.spaces.begin(), colors.spaces.end(), IsGray);
-  mixture.hasWideBlack = colors.hasWideGray;
+// The same as an object of the result. Both documents have it from one file.
+PDFObj Flattening::FindInResult(const PDFObj& space, const PDFObj& original) const {
+  if (space.IsNull()) return space;
+  const BVString text = lower_->ObjectToString(space);
+  const std::vector<PDFObj> spaces = FindPDFPageColors(original).spaces;
+  const auto found = std::find_if(spaces.begin(), spaces.end(), [&text](const PDFObj& other) {
+    return other.GetOwner()->ObjectToString(other) == text;
+  });
+  return found == spaces.end() ? PDFObj() : *found;
 }
 
-Mixture Flattening::DescribePage(const PDFObj& page, const PDFObj& original) {
-  Mixture mixture;
-  mixture.unit = GetPDFPageUnit(page.GetOwner(), page);
-  mixture.sheet = GetPDFPageSheet(page);
-  const PDFObj own = page.Resolve().Clone();
+// A picture of the lower part has its colours, whatever stands beside that.
+void Flattening::FindColors(const PDFObj& lower, const PDFObj& original, Mixture& mixture) {
+  const PDFObj own = lower.Resolve().Clone();
   own.DictRemove("Annots"_pdf);  // which are not converted
   PDFPageColors colors = FindPDFPageColors(own);
   const bool isGray = !colors.HasAny();
-  if (isGray) colors = FindPDFPageColors(original);  // with the notes that the picture shows
+  const PDFPageColors all = FindPDFPageColors(lower);  // with the notes that the picture shows
+  if (isGray) colors = all;
   const auto gray = std::find_if(colors.spaces.begin(), colors.spaces.end(), IsGray);
-  if (gray != colors.spaces.end() && !gray->IsName("DeviceGray"_pdf)) mixture.graySpace = *gray;
+  if (gray != colors.spaces.end() && !gray->IsName("DeviceGray"_pdf)) {
+    mixture.graySpace = FindInResult(*gray, original);
+  }
   mixture.hasNamedInks = colors.hasNamedInks;
   mixture.hasCMYK = colors.hasCMYK;
   if (!colors.HasAny()) {
@@ -211,8 +217,14 @@ Mixture Flattening::DescribePage(const PDFObj& page, const PDFObj& original) {
   } else {
     mixture.colorType = colors.hasRGB && !colors.hasCMYK ? kColorRGB : kColorCMYK;
   }
-  if (mixture.colorType != kColorRGB || colors.rgbSpace.IsNull()) return mixture;
-  const PDFObj profile = colors.rgbSpace.ArrayAt(1);
+  if (mixture.colorType != kColorRGB) return;
+  if (keepsBlack_ && !mixture.hasNamedInks) {
+    mixture.hasBlack = std::any_of(all.spaces.begin(), all.spaces.end(), IsGray);
+    mixture.hasWideBlack = all.hasWideGray;
+  }
+  const PDFObj space = FindInResult(colors.rgbSpace, original);
+  if (space.IsNull()) return;
+  const PDFObj profile = space.ArrayAt(1);
   const auto [known, isNew] = profiles_.try_emplace(profile.GetSameHash());
   if (isNew) {
     TryPDFEntry([&, &name = known->second] {
@@ -225,8 +237,7 @@ Mixture Flattening::DescribePage(const PDFObj& page, const PDFObj& original) {
     });
   }
   mixture.rgbProfile = known->second;
-  if (mixture.rgbProfile.HasName()) mixture.rgbSpace = colors.rgbSpace;
-  return mixture;
+  if (mixture.rgbProfile.HasName()) mixture.rgbSpace = space;
 }
 
 std::unique_ptr<Source> Flattening::OpenSaved(PDFDoc& document) {

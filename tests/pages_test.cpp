@@ -616,7 +616,7 @@ TEST_F(Pages, HaveOneCurveForGrayAndBlack) {
   }
 }
 
-// Light, gray and inks, also where a tone curve follows, and inks that are mixed with light.
+// Light, gray and inks, also where a tone curve follows.
 TEST_F(Pages, PrintMixedColorsAsThoseBesideThem) {
   const std::string file = PutCurves();
   const struct {
@@ -628,6 +628,9 @@ TEST_F(Pages, PrintMixedColorsAsThoseBesideThem) {
       {"default_cmyk.icc", "ps_cmyk.icc", ".3 0 .4 .1 k", ".6 0 .8 .2 k"},
       {"default_cmyk.icc", "srgb.icc", ".3 0 .4 .1 k", ".6 0 .8 .2 k"},
       {"default_cmyk.icc", "ps_cmyk.icc", "1 .5 .5 rg", "1 0 0 rg"},
+      // Beside other kinds that nothing is mixed with, and above them.
+      {"default_cmyk.icc", "ps_cmyk.icc", "1 0 0 0 k 52 50 5 9 re f 1 .5 .5 rg", "1 0 0 rg"},
+      {"default_cmyk.icc", "ps_cmyk.icc", "1 0 0 rg 52 50 5 9 re f .3 0 .4 .1 k", ".6 0 .8 .2 k"},
       {"sharp.icc", "soft.icc", "0 .5 0 rg 50 50 30 9 re f .3 0 .4 .1 k", ".6 0 .8 .2 k"},
   };
   PutPress("sharp", kProcessInks);
@@ -638,7 +641,7 @@ TEST_F(Pages, PrintMixedColorsAsThoseBesideThem) {
                            "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
                            "/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
                            MakeStreamObject("", c.painted +
-                                                    std::string(" 0 0 60 60 re f 0 g 0 0 9 9 re f "
+                                                    std::string(" 0 0 50 60 re f 0 g 0 0 9 9 re f "
                                                                 "/Half gs ") +
                                                     c.mixed + " 60 0 60 60 re f")}));
     ChooseDevices("2", c.document, c.destination);
@@ -2631,7 +2634,7 @@ TEST_F(Pages, ShowPicturesInTheSpaceOfTheirObjects) {
   EXPECT_EQ(flat.find("/DeviceN"), flat.rfind("/DeviceN"));
 }
 
-// Both pages draw one form: the first one with something in CMYK beside it.
+// Both pages draw one form: the first one with something in CMYK below it.
 TEST_F(Pages, HavePicturesInTheirOwnColors) {
   const std::string press = "[/DeviceN[/Azure/Magenta/Yellow/Black/Orange]/DeviceCMYK 9 0 R]";
   const struct {
@@ -2647,7 +2650,7 @@ TEST_F(Pages, HavePicturesInTheirOwnColors) {
         MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
                  "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 90 60]>>",
                  page + "/Contents 5 0 R>>", page + "/Contents 6 0 R>>",
-                 MakeStreamObject("", "/Soft Do 0 0 0 1 k 60 40 9 9 re f"),
+                 MakeStreamObject("", "0 0 0 1 k 20 20 9 9 re f /Soft Do"),
                  MakeStreamObject("", std::string("/Soft Do ") + c.second),
                  MakeStreamObject("/Subtype/Form/BBox[0 0 90 60]/Resources<</ColorSpace<</Press "
                                   "8 0 R>>/ExtGState<</Half<</ca .5>>>>>>",

@@ -11,16 +11,18 @@
 #include "color/space/ColorTypes.h"
 #include "convert/job/Preprocessing.h"
 #include "convert/pdf/PageColors.h"
+#include "convert/pdf/PageParts.h"
 #include "match/ICCColorMatcher.h"
 
 class MixedColors {
  public:
-  // The matcher lasts longer. Whether gray becomes black ink of the result.
-  MixedColors(BVICCColorMatcher& matcher, bool printsBlack);
+  // The matcher lasts longer. Whether gray becomes black ink of the result, and whether printing
+  // over others is a mixture, too.
+  MixedColors(BVICCColorMatcher& matcher, bool printsBlack, bool flattensOverprint);
 
-  // Whether all colours of the page are in one space, once some are in that of the document: those
-  // that go there on their way to the result anyway, or none. As they came, only the light of a
-  // document for a press counts. Gray may stand beside what is mixed of RGB.
+  // Whether all colours that the page mixes are in one space, once some are in that of the
+  // document: those that go there on their way to the result anyway, or none. As they came, only
+  // the light of a document for a press counts. Gray may stand beside what is mixed of RGB.
   bool AreOfOneSpace(const PDFObj& page, PageColors converted);
   // Whether they are the document's inks, or light that can join these: it goes straight to a
   // press.
@@ -32,13 +34,17 @@ class MixedColors {
  private:
   using Profile = BVPtr<BVICCProfile>;  // null for what nobody describes
 
-  u32 FindCommonType(const std::vector<PDFObj>& spaces, PageColors converted);
+  const std::vector<PDFObj>& FindMixedSpaces(const PDFObj& page);
+  u32 FindCommonType(std::vector<PDFObj> spaces, PageColors converted);
+  u32 FindTypeOfAll(const std::vector<PDFObj>& spaces, PageColors converted);
   u32 FindType(const PDFObj& space, PageColors converted, Profile& screen);
   BVPtr<BVTrafo> FindTrafo(u32 type) const;
   Profile ReadProfile(const PDFObj& space, const BVColorSpaceEntry& entry);
 
   BVICCColorMatcher& matcher_;
-  const bool printsBlack_, hasOwnWays_;
+  const bool printsBlack_, flattensOverprint_, hasOwnWays_;
   u32 documentType_ = kColorCMYK;    // for all presses that have these inks; 0 for others
   std::map<u64, Profile> profiles_;  // of the document's streams
+  const std::shared_ptr<PDFMixedObjects> objects_ = NewPDFMixedObjects();
+  std::map<u64, std::vector<PDFObj>> mixed_;  // spaces, by pages
 };

@@ -37,8 +37,10 @@ class PageOfMixedColors : public testing::Test {
   }
   bool IsOfOneSpace(const std::string& content, const std::string& group = "",
                     PageColors converted = PageColors::kOnTheirWay) {
-    return MixedColors(matcher_, printsBlack_).AreOfOneSpace(MakePage(content, group), converted);
+    return MixedColors(matcher_, printsBlack_, false)
+        .AreOfOneSpace(MakePage(content, group), converted);
   }
+  // All of it is half transparent, unless the content says otherwise.
   PDFObj MakePage(const std::string& content, const std::string& group = "") {
     const auto pack = [](const BVFileSpec& file) {
       std::ifstream data(file.GetPath().CStr(), std::ios::binary);
@@ -48,11 +50,12 @@ class PageOfMixedColors : public testing::Test {
     document_->Open(MakeInput(MakePDF(
         {"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
          "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R" + group +
-             "/Resources<</ExtGState<</Half<</ca .5>>>>/ColorSpace<</sRGB[/ICCBased 5 0 "
+             "/Resources<</ExtGState<</Half<</ca .5>>/Full<</ca 1>>>>/ColorSpace<</sRGB[/ICCBased "
+             "5 0 "
              "R]/Wide[/ICCBased 6 0 R]"
              "/Calibrated[/CalGray<</WhitePoint[.9 1 "
              ".8]>>]/Gold[/Separation/Gold/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]>>>>>>",
-         MakeStreamObject("", content), pack(kScreenFile), pack(kAdobeFile)})));
+         MakeStreamObject("", "/Half gs " + content), pack(kScreenFile), pack(kAdobeFile)})));
     return GetPDFPages(document_.Get())[0];
   }
 
@@ -114,11 +117,23 @@ TEST_F(PageOfMixedColors, HasLightAsItCame) {
   EXPECT_FALSE(isLight(kCyan));
 }
 
+// What nothing transparent lies over or under is none of them.
+TEST_F(PageOfMixedColors, HasOthersBesideThem) {
+  const std::string beside = "/Full gs 1 0 0 0 k 50 50 9 9 re f 0 .5 0 rg 70 50 9 9 re f /Half gs ",
+                    below = "/Full gs 1 0 0 0 k" + kBox + "/Half gs ";
+  for (const bool isPress : {false, true}) {
+    Choose(BVProfileSpec(isPress ? kPressFile : kScreenFile), false);
+    EXPECT_TRUE(IsOfOneSpace(beside + kRed));
+    EXPECT_TRUE(IsOfOneSpace(beside + kCyan));
+    EXPECT_FALSE(IsOfOneSpace(below + kRed));
+  }
+}
+
 TEST_F(PageOfMixedColors, AreInksOfAPressWithLightAmongThem) {
   const std::string all =
       kRed + kCyan + "/Wide cs 1 0 0 scn" + kBox + "/Gold cs 1 scn" + kBox + ".5 g" + kBox;
   const auto areInksOrLight = [&] {
-    return MixedColors(matcher_, true).AreInksOrLight(MakePage(all));
+    return MixedColors(matcher_, true, false).AreInksOrLight(MakePage(all));
   };
   EXPECT_FALSE(areInksOrLight());
   Choose(BVProfileSpec(kPressFile), false);

@@ -167,7 +167,7 @@ bool TransparencyReduction::HasInks() const {
 // Where the conversion can come last, what is converted before nevertheless.
 std::optional<PageColors> TransparencyReduction::FindOwnMixtures() {
   if (layers_.HasName()) return std::nullopt;  // they are on the pages still
-  MixedColors mixed(matcher_, HasInks());
+  MixedColors mixed(matcher_, HasInks(), FlattensOverprintBefore());
   const auto areOfOneSpace = [&](PageColors converted) {
     return IsTrueOfMixtures(
         [&](const PDFObj& page) { return mixed.AreOfOneSpace(page, converted); });
