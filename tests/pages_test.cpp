@@ -757,10 +757,14 @@ TEST_F(Pages, HavePicturesThatLoseNothing) {
                                           "0 .5 0 1 k 40 0 60 60 re f")}));
   ChooseDevices("1", "default_cmyk.icc", "ps_cmyk.icc");
   for (const char* key : {"TR_Reduce", "ImageCompressionQuality"}) Set(key, "1");
-  Set("ImageCompressionMethod", "JPEG");
-  ASSERT_EQ(Convert("flat.pdf"), "");
-  EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
-  EXPECT_EQ(Text("flat.pdf").find("/DCTDecode"), std::string::npos);
+  for (const char* method : {"JPEG", "None"}) {
+    Set("ImageCompressionMethod", method);
+    ASSERT_EQ(Convert("flat.pdf"), "");
+    EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+    const std::string text = Text("flat.pdf");
+    EXPECT_EQ(text.find("/DCTDecode"), std::string::npos);
+    EXPECT_LT(text.size(), 700'000u) << method;  // its samples take a megabyte
+  }
 }
 
 // A brand has its colour also on pages where others are mixed.
