@@ -34,6 +34,10 @@ class SpecialObjects : public ObjEnum {
     const bool isForm = subtype.IsName("Form"_pdf);
     if (subtype.IsName("Image"_pdf)) images.Add(own);
     if (type == PDFObj::kStream && own.DictGet("PatternType"_pdf).IsIntValue(1)) tiles.Add(own);
+    if (type == PDFObj::kStream && own.DictGet("FunctionType"_pdf).IsIntValue(0) &&
+        !own.DictGet("Order"_pdf).IsNull()) {
+      curves.Add(own);
+    }
     const bool isAnnotation = type == PDFObj::kDict && !own.DictGet("Rect"_pdf).IsNull();
     if ((isForm || isAnnotation) && !own.DictGet("OC"_pdf).IsNull()) layered.Add(own);
     // Streams are meshes.
@@ -68,6 +72,7 @@ class SpecialObjects : public ObjEnum {
   BVArray<PDFObj> memberships;  // of layers that an expression combines
   BVArray<PDFObj> shortNames;   // resources that name colour spaces like those of inline images
   BVArray<PDFObj> images, tiles;
+  BVArray<PDFObj> curves;    // functions with samples that are not to be connected by lines
   BVArray<PDFObj> planes;    // gradients with a colour for each place, as browsers write them
   BVArray<PDFObj> patterns;  // lists of them in resources
 
@@ -153,6 +158,11 @@ Source::Source(const Request& request, bool keepsAnnotations)
   for (const PDFObj& tile : special_->tiles) {
     constexpr i32 kNoDistortion = 2;
     tile.DictSet(tilingType, kNoDistortion);
+    isChanged = true;
+  }
+  // Office programs wish for curves in each gradient, and only Ghostscript makes some.
+  for (const PDFObj& function : special_->curves) {
+    function.DictRemove("Order"_pdf);
     isChanged = true;
   }
   double area = 0;

@@ -2495,6 +2495,30 @@ TEST_F(Pages, ShowTilesWhereTheyLie) {
   EXPECT_EQ(row[557], row[1]);
 }
 
+// Office programs ask for splines between the colours of a gradient, which viewers do not draw.
+TEST_F(Pages, ShowGradientsOfOfficeProgramsAsViewersDo) {
+  Plates plates[2];
+  for (const i32 isCurved : {0, 1}) {
+    const std::string order = isCurved ? "/Order 3" : "";
+    Put("in.pdf",
+        MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                 "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                 "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<</ca .5>>>>"
+                 "/Shading<</Sky<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 120 0]"
+                 "/Function 5 0 R>>>>>>>>",
+                 MakeStreamObject("", "/Sky sh /Half gs 1 0 0 rg 10 10 100 40 re f"),
+                 MakeStreamObject("/FunctionType 0/Domain[0 1]/Range[0 1 0 1 0 1]/Size[3]"
+                                  "/BitsPerSample 8" +
+                                      order,
+                                  "zzz\x10\x20@zzz")}));
+    ChooseDevices("2", "default_cmyk.icc", "ps_cmyk.icc");
+    Set("TR_Reduce", "1");
+    ASSERT_EQ(Convert("flat.pdf"), "");
+    plates[isCurved] = Separate("flat.pdf", 1);
+  }
+  ExpectSame(plates[1], plates[0], 0);
+}
+
 // Browsers write such gradients without a matrix, and with a program whose stack is as high in the
 // end only. Ghostscript leaves both out.
 TEST_F(Pages, ShowGradientsOfBrowsers) {
