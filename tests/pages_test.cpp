@@ -2462,7 +2462,7 @@ TEST_F(Pages, ThatTakeTooLongCostNoOthers) {
                          MakeStreamObject(group + "/Resources<</XObject<</Form 9 0 R>>>>", many),
                          MakeStreamObject(group, "1 0 0 rg 0 0 400 400 re f")}));
   BVString said;
-  RunQRun({"--Timeout=12", "--reduce", (folder + "in.pdf").c_str(), (folder + "out.pdf").c_str()},
+  RunQRun({"--Timeout=30", "--reduce", (folder + "in.pdf").c_str(), (folder + "out.pdf").c_str()},
           600, nullptr, &said);
   EXPECT_STREQ(said.CStr(), "Page 2: it is still transparent, since drawing it takes too long\n");
   const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
