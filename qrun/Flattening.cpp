@@ -188,8 +188,9 @@ PDFObj Flattening::FindInResult(const PDFObj& space, const PDFObj& original) con
   if (space.IsNull()) return space;
   const BVString text = lower_->ObjectToString(space);
   const std::vector<PDFObj> spaces = FindPDFPageColors(original).spaces;
-  const auto found = std::find_if(spaces.begin(), spaces.end(), [&text](const PDFObj& other) {
-    return other.GetOwner()->ObjectToString(other) == text;
+  PDFDoc& result = *original.GetOwner();  // names alone know no document
+  const auto found = std::find_if(spaces.begin(), spaces.end(), [&](const PDFObj& other) {
+    return result.ObjectToString(other) == text;
   });
   return found == spaces.end() ? PDFObj() : *found;
 }

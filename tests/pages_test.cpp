@@ -2495,6 +2495,23 @@ TEST_F(Pages, ShowTilesWhereTheyLie) {
   EXPECT_EQ(row[557], row[1]);
 }
 
+TEST_F(Pages, MixLightOfADeviceAndOfAProfile) {
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<</ca "
+               ".5>>>>/ColorSpace<</Screen[/ICCBased 5 0 R]>>>>>>",
+               MakeStreamObject("",
+                                "1 .5 .5 rg 0 0 60 60 re f /Half gs /Screen cs "
+                                "1 0 0 scn 60 0 60 60 re f"),
+               MakeStreamObject("/N 3", Text("resources/Profiles/srgb.icc"))}));
+  ChooseDevices("2", "srgb.icc", "default_cmyk.icc");
+  ExpectSameWhenFlat({30}, 1, "");
+  for (const auto& [ink, plate] : Separate("flat.pdf", 1)) {
+    EXPECT_NEAR(plate->GetRow(30)[90], plate->GetRow(30)[30], 3) << ink;
+  }
+}
+
 // Office programs ask for splines between the colours of a gradient, which viewers do not draw.
 TEST_F(Pages, ShowGradientsOfOfficeProgramsAsViewersDo) {
   Plates plates[2];
