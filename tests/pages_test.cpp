@@ -883,7 +883,7 @@ TEST_F(Pages, HaveNoSpotWhereShadowsAreDarkest) {
   for (i32 x = 20; x < 120; ++x) ASSERT_GT(cyan->GetRow(30)[x], 99) << x;
 }
 
-// Also where light meets inks, which is after the conversion.
+// Also where light meets inks.
 TEST_F(Pages, HaveNoMoreInkWhereTheyMix) {
   const auto findMostInk = [this](const char* content) {
     Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",

@@ -43,13 +43,12 @@ class TransparencyReduction {
   struct OwnPages {
     BVArray<i32> all;
     BVArray<i32> blended;  // of these, with colours that are to become the document's inks first
-    PageColors converted = PageColors::kInksAlone;  // of all, before they are mixed
   };
   struct Mixture {
     bool isBlended = false, hasOverprint = false;
   };
   const Mixture& LookAtPage(i32 number);  // of the document, once for each
-  OwnPages FindOwnPages();
+  OwnPages FindOwnPages(bool hasOwnMixtures);
   bool IsTrueOfMixtures(const std::function<bool(const PDFObj& page)>& test);
   bool HasInks() const;
   std::optional<PageColors> FindOwnMixtures();
