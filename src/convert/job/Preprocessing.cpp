@@ -32,11 +32,6 @@ void AddLightLink(ProcessingInfo& info, BVICCProfile& link, BVDataBase& options)
   options.SetInt(key::CorrectionMode, 1);
   options.SetString(key::CorrectionDLProfile, file.GetPath());
   options.SetString(key::DstProfile, info.settings.DstProfile);
-  // Photographs stay packed as they were, or they would be ten times as large. They are packed once
-  // more at the end, and this time lose nothing that anybody could see.
-  constexpr i32 kQuality = 98;
-  options.Remove(key::ImageCompressionMethod);
-  options.SetInt(key::ImageCompressionQuality, kQuality);
 }
 
 }  // namespace
@@ -120,7 +115,10 @@ void ConvertPages(ProcessingInfo& info, const BVArray<i32>& pages, PageColors co
   options.SetString(key::PDFXOutputIntent, "0");
   options.SetString(key::SpotColorsConversion, "0");
   options.SetString(key::PreserveOverprint, "1");
-  options.SetString(key::ImageCompressionMethod, "ZIP");
+  // Photographs stay packed as they were, or they would be ten times as large. They are packed once
+  // more at the end, and this time lose nothing that anybody could see.
+  constexpr i32 kQuality = 98;
+  options.SetInt(key::ImageCompressionQuality, kQuality);
   options.SetBool(key::HidePages, colors != PageColors::kAll);
   options.SetInt(key::PageRangeOption, PDFPageRange::kListed);
   options.SetString(key::PageRange,
