@@ -51,6 +51,7 @@ class TransparencyReduction {
   OwnPages FindOwnPages(bool hasOwnMixtures);
   bool IsTrueOfMixtures(const std::function<bool(const PDFObj& page)>& test);
   bool HasInks() const;
+  bool KeepsPureBlack() const;
   std::optional<PageColors> FindOwnMixtures();
   bool FlattensOverprintBefore() const;
   void FlattenInOwnColors();

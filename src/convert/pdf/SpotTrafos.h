@@ -70,9 +70,10 @@ class PreservePureBlackTrafo : public BVUseRefTrafo {
       : BVUseRefTrafo(trafo), black_(black) {}
 
   BVVector Apply(const BVVector& in) override;
-  bool HasFast8() const override { return false; }
+  void ConvertFast8(i32 count, const u8* const* srcChannels, u8* const* dstChannels,
+                    const i32* srcSteps, const i32* dstSteps, BVProgress* progress) override;
   bool HasFast16() const override { return false; }
-  BVPtr<BVTrafo> CloneForThread() override { return nullptr; }
+  BVPtr<BVTrafo> CloneForThread() override;
 
  private:
   i32 black_;
