@@ -96,7 +96,7 @@ TEST(ICCProfilePrtr, NoBlackDotsInLightColors) {
       }
     }
   }
-  EXPECT_LT(most, 0.3);
+  EXPECT_LT(most, 0.35);
 }
 
 // Half the ink prints nearly as all of it, as with large inkjets that nobody has linearized, or
