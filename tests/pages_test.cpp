@@ -1997,9 +1997,7 @@ TEST_F(Pages, ThatAreNotChosenStayAsTheyAre) {
     EXPECT_EQ(ReadData(pages[0].DictGet("Contents"_pdf)),
               "1 0 0 rg 0 0 60 60 re f /Half gs 0 0 1 rg 30 0 60 60 re f");
     EXPECT_FALSE(pages[0].DictHas("PieceInfo"_pdf));
-    PDFInfo second;
-    second.AnalyzePage(document, pages[1]);
-    EXPECT_FALSE(second.HasTransparency()) << rasterizes;
+    EXPECT_EQ(PDFPaintEffects().Find(pages[1]) & kPDFTransparent, 0U) << rasterizes;
   }
 }
 
@@ -2509,9 +2507,8 @@ TEST_F(Pages, ThatTakeTooLongCostNoOthers) {
   const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
   document->Open(BVNew<BVFile>(BVFileSpec((folder + "out.pdf").c_str()), BVFile::kRead));
   for (i32 i = 0; i < 3; ++i) {
-    PDFInfo info;
-    info.AnalyzePage(document, GetPDFPages(document.Get())[i]);
-    EXPECT_EQ(info.HasTransparency(), i == 1) << i;
+    const u32 effects = PDFPaintEffects().Find(GetPDFPages(document.Get())[i]);
+    EXPECT_EQ((effects & kPDFTransparent) != 0, i == 1) << i;
   }
 }
 

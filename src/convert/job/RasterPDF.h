@@ -18,7 +18,7 @@ bool RemovePDFAnnotations(PDFDoc* document, const PDFObj& page, bool isShown);
 
 // Whether an image of the page shows it and cannot do so without mixing it with the page. Comments
 // are shown where the image is a file of its own.
-bool IsMixedPDFAnnotation(const BVPtr<PDFDoc>& document, const PDFObj& annotation,
+bool IsMixedPDFAnnotation(PDFDoc& document, const PDFObj& annotation, PDFPaintEffects& effects,
                           bool withComments = false);
 
 class RasterPDF {
@@ -27,6 +27,8 @@ class RasterPDF {
   explicit RasterPDF(const BVFileSpec& source, const BVProfileSpec& press = BVProfileSpec());
 
   const BVArray<PDFObj>& GetPages() const { return info_.GetPages(); }
+  // What a page, as it came, does with what it paints over.
+  u32 FindEffects(i32 page) { return effects_.Find(GetPages().GetAt(page)); }
   // Images with all inks of one of these, in that order, take that space.
   const BVArray<PDFObj>& GetColorSpaces() const { return info_.GetColorSpaces(); }
   // Leaves nothing that the page paints, nor its tags.
@@ -77,6 +79,7 @@ class RasterPDF {
   BVArray<BVInkColorSpace> inkSpaces_;
   BVArray<PDFObj> colorSpaces_;
   std::map<const PDFArray*, Annotations> annotations_;
+  PDFPaintEffects effects_;
   BVArray<PDFObj> fields_;    // that became part of a picture
   BVArray<PDFObj> pictures_;  // pages without any objects of their own
 };

@@ -56,17 +56,20 @@ void CheckWritten(const BVFileSpec& file) {
   BVRaise(BVError::FlatteningFailed, "TransparencyReduction", __LINE__, file.GetName().CStr());
 }
 
+bool HasMixedNotes(PDFDoc& document, const PDFObj& page, const BVArray<PDFObj>& notes,
+                   PDFPaintEffects& effects, bool withComments = false) {
+  return !IsPDFPageHidden(page) && std::any_of(notes.begin(), notes.end(), [&](const PDFObj& note) {
+    return IsMixedPDFAnnotation(document, note, effects, withComments);
+  });
+}
+
 // Notes that are printed may be mixed with a page that has nothing else transparent.
-bool HasMixture(const BVPtr<PDFDoc>& document, const PDFInfo& info, bool withComments = false) {
-  const auto isMixed = [&document, withComments](const PDFObj& note) {
-    return IsMixedPDFAnnotation(document, note, withComments);
-  };
+bool HasMixture(PDFDoc& document, const PDFInfo& info, bool withComments) {
   const BVArray<PDFObj>& pages = info.GetPages();
   PDFAnnotationLists lists;
+  PDFPaintEffects effects;
   return info.HasTransparency() || std::any_of(pages.begin(), pages.end(), [&](const PDFObj& page) {
-           if (IsPDFPageHidden(page)) return false;
-           const BVArray<PDFObj> notes = lists.GetNew(page);
-           return std::any_of(notes.begin(), notes.end(), isMixed);
+           return HasMixedNotes(document, page, lists.GetNew(page), effects, withComments);
          });
 }
 
@@ -115,7 +118,7 @@ void TransparencyReduction::AddNote(const BVString& text) const {
 bool TransparencyReduction::IsNeeded() const {
   const PDFInfo& document = info_.GetPDFInfo();
   if (settings_.TR_ReduceAlways) return true;
-  if (HasMixture(BVPtr<PDFDoc>(&info_.GetDocument(), false), document, MakesImages())) return true;
+  if (HasMixture(info_.GetDocument(), document, MakesImages())) return true;
   if (!document.HasOverprint()) return false;
   if (rasterizes_ || !settings_.TR_PreserveOverprinting) return true;
   // Whatever the options say: the result would hide what is below.
@@ -144,10 +147,12 @@ void TransparencyReduction::ExtractLayers() {
 const TransparencyReduction::Mixture& TransparencyReduction::LookAtPage(i32 number) {
   const auto [known, isNew] = mixtures_.try_emplace(number);
   if (isNew) {
-    const BVPtr<PDFDoc> document(&info_.GetDocument(), false);
-    PDFInfo page;
-    page.AnalyzePage(document, info_.GetPDFInfo().GetPages()[number - 1]);
-    known->second = {HasMixture(document, page), page.HasOverprint()};
+    const PDFObj page = info_.GetPDFInfo().GetPages()[number - 1];
+    const u32 effects = effects_.Find(page);
+    const bool isBlended =
+        (effects & kPDFTransparent) ||
+        HasMixedNotes(info_.GetDocument(), page, GetPDFAnnotations(page), effects_);
+    known->second = {isBlended, (effects & kPDFOverprinted) != 0};
   }
   return known->second;
 }
@@ -250,7 +255,7 @@ bool TransparencyReduction::IsStillNeeded(const BVPtr<PDFDoc>& document, PDFInfo
   converted.WriteSummary(&own, settings_.ReportDetails > 0 ? u32{PDFInfo::kWithDetails} : 0);
   job_.report->Merge(&own, "PREPROCESS.NEW.");
   return settings_.TR_ReduceAlways || converted.HasOverprint() ||
-         HasMixture(document, converted, MakesImages());
+         HasMixture(*document, converted, MakesImages());
 }
 
 void TransparencyReduction::Finish(const ConversionSettings& conversion) {

@@ -91,6 +91,7 @@ class TransparencyReduction {
   BVProgress* progress_;
   const bool rasterizes_;
   std::map<i32, Mixture> mixtures_;  // of pages, by their numbers
+  PDFPaintEffects effects_;          // of the document
   BVPtr<BVICCProfile> lightLink_;    // of documents that mix inks and light, see MixedColors
   PressCurves curves_;
   BVFileSpec layers_;  // a document of those that are left alone; unnamed without any

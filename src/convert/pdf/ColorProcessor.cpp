@@ -178,6 +178,7 @@ void PDFColorProcessor::ProcessContent() {
 void PDFColorProcessor::EndDocument() {
   layers_.SetDocument(nullptr);
   formNotes_.clear();
+  paintEffects_ = {};
   softMasks_.clear();
   PDFBasicProcessor::EndDocument();
 }

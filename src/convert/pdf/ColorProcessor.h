@@ -105,6 +105,7 @@ class PDFColorProcessor : public PDFBasicProcessor {
     return notes;
   }
 
+  PDFPaintEffects& GetPaintEffects() { return paintEffects_; }
   PDFColorSpaces& GetColorSpaces() const { return *colorSpaces_; }
   PDFSpotColors& GetSpotColors() const { return *spotColors_; }
   PDFImages& GetImages() const { return *images_; }
@@ -158,6 +159,7 @@ class PDFColorProcessor : public PDFBasicProcessor {
   // With the objects: one without a number is known by its place, which nothing else may take.
   std::unordered_map<u64, std::pair<PDFObj, PDFFormNotes>> formNotes_;
   std::unordered_set<const PDFDict*> softMasks_;  // those that were looked at
+  PDFPaintEffects paintEffects_;
 
   std::unique_ptr<PDFColorSpaces> colorSpaces_;
   std::unique_ptr<PDFSpotColors> spotColors_;

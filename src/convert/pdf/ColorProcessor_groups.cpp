@@ -72,9 +72,9 @@ void KeepPaperOutOfBlending(PDFColorProcessor& processor, const PDFObj& page) {
       processor.GetColorSpaces().GetPaperSpace().IsNull()) {
     return;
   }
-  PDFInfo info;
-  info.AnalyzePage(BVPtr<PDFDoc>(processor.GetDoc(), false), page);
-  if (!info.HasBlendModes() || !PutPageInGroup(processor, page, false)) return;
+  if (!(processor.GetPaintEffects().Find(page) & kPDFBlended) ||
+      !PutPageInGroup(processor, page, false))
+    return;
   if (GetGroup(page).IsNull()) return;
   const PDFObj group = GetGroup(page).Resolve().Clone();
   group.DictRemove("K"_pdf);  // the paper stays below

@@ -36,7 +36,9 @@ void PDFInfo::Analyze(const BVPtr<PDFDoc>& doc, bool withNotes) {
   doc->CheckReadable();
   doc_ = doc;
   pages_ = GetPDFPages(doc.Get());
-  WalkPages();
+  ForEachGoodEntry(pages_, [&](const PDFObj& page) { AddGroup(page.DictGet("Group"_pdf)); });
+  ForEachGoodEntry(pages_, [&](const PDFObj& page) { WalkResources(page); });
+  WalkDeferredForms();
   PDFAnnotationLists lists;
   if (withNotes) {
     ForEachGoodEntry(pages_, [&](const PDFObj& page) { WalkNotes(lists.GetNew(page)); });
@@ -49,18 +51,6 @@ void PDFInfo::Analyze(const BVPtr<PDFDoc>& doc, bool withNotes) {
   TryPDFEntry([&] { CollectSpectralData(); });
   TryPDFEntry([&] { CollectLayers(); });
   TryPDFEntry([&] { CollectOutputIntent(); });
-}
-
-void PDFInfo::AnalyzePage(const BVPtr<PDFDoc>& doc, const PDFObj& page) {
-  doc_ = doc;
-  pages_ = {page};
-  WalkPages();
-}
-
-void PDFInfo::WalkPages() {
-  ForEachGoodEntry(pages_, [&](const PDFObj& page) { AddGroup(page.DictGet("Group"_pdf)); });
-  ForEachGoodEntry(pages_, [&](const PDFObj& page) { WalkResources(page); });
-  WalkDeferredForms();
 }
 
 // An appearance is a form, or has one for each state.
@@ -167,34 +157,15 @@ void PDFInfo::AddExtGState(const PDFObj& state) {
   AddXObject(mask.DictGet("G"_pdf), kOnce);
 }
 
-bool PDFInfo::HasOverprint() const {
-  for (const PDFObj& state : extGStates_) {
-    if (state.DictGet("op"_pdf).IsBoolValue(true) || state.DictGet("OP"_pdf).IsBoolValue(true)) {
-      return true;
-    }
-  }
-  return false;
-}
-
-bool PDFInfo::HasBlendModes() const {
-  return std::any_of(extGStates_.begin(), extGStates_.end(), [](const PDFObj& state) {
-    const PDFAtom mode = GetPDFBlendMode(state.DictGet("BM"_pdf));
-    return !(mode == "Normal"_pdf) && !(mode == "Compatible"_pdf);
+bool PDFInfo::HasEffect(PDFPaintEffect effect) const {
+  return std::any_of(extGStates_.begin(), extGStates_.end(), [effect](const PDFObj& state) {
+    return (GetPDFStateEffects(state) & effect) != 0;
   });
 }
 
 bool PDFInfo::HasTransparency() const {
-  for (const PDFObj& state : extGStates_) {
-    for (const PDFAtom opacity : {"CA"_pdf, "ca"_pdf}) {
-      const PDFObj& value = state.DictGet(opacity);
-      const bool isNumber = value.GetType() == PDFObj::kReal || value.GetType() == PDFObj::kInt;
-      if (isNumber && value.GetReal() != 1) return true;
-    }
-    const PDFObj &blendMode = state.DictGet("BM"_pdf), &mask = state.DictGet("SMask"_pdf);
-    if (blendMode.GetType() == PDFObj::kName && !blendMode.IsName("Normal"_pdf)) return true;
-    if (!mask.IsNull() && !mask.IsName("None"_pdf)) return true;
-  }
-  return std::any_of(images_.begin(), images_.end(), [](const Image& image) {
-    return !image.object.DictGet("SMask"_pdf).IsNull();
-  });
+  return HasEffect(kPDFTransparent) ||
+         std::any_of(images_.begin(), images_.end(), [](const Image& image) {
+           return !image.object.DictGet("SMask"_pdf).IsNull();
+         });
 }

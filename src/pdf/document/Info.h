@@ -14,6 +14,7 @@
 #include "color/space/InkColorSpace.h"
 #include "icc/profile/ICCProfile.h"
 #include "pdf/document/ObjList.h"
+#include "pdf/document/PaintEffects.h"
 #include "pdf/object/Doc.h"
 
 class BVReport;
@@ -23,8 +24,6 @@ class PDFInfo : public BVObject {
   // PDF error 22 while no password fits, error 3 for no document. What stamps and other notes show
   // counts only if that is asked for.
   void Analyze(const BVPtr<PDFDoc>& doc, bool withNotes = false);
-  // Only whether a page of it has overprint, transparency and blend modes; all else is empty.
-  void AnalyzePage(const BVPtr<PDFDoc>& doc, const PDFObj& page);
 
   const BVArray<PDFObj>& GetPages() const { return pages_; }
   const BVArray<PDFObj>& GetColorSpaces() const { return colorSpaces_.GetValues(); }
@@ -50,9 +49,9 @@ class PDFInfo : public BVObject {
 
   // Whether any Separation or DeviceN space has other inks than cyan, magenta, yellow and black.
   bool HasSpotColorSpaces() const;
-  bool HasOverprint() const;
+  bool HasOverprint() const { return HasEffect(kPDFOverprinted); }
   bool HasTransparency() const;
-  bool HasBlendModes() const;  // that calculate with what lies below
+  bool HasBlendModes() const { return HasEffect(kPDFBlended); }
 
   // Where an ink may be defined.
   enum ColorantSource : u32 {
@@ -75,7 +74,6 @@ class PDFInfo : public BVObject {
 
  private:
   // Resources
-  void WalkPages();
   void WalkNotes(const BVArray<PDFObj>& notes);
   void WalkResources(const PDFObj& holder);
   void WalkNested(const PDFObj& holder);
@@ -86,6 +84,7 @@ class PDFInfo : public BVObject {
   void AddGroup(const PDFObj& group);
   void AddExtGState(const PDFObj& state);
 
+  bool HasEffect(PDFPaintEffect effect) const;
   void AddColorSpace(const PDFObj& space, u32 use);
   void CollectColorSpaces();
   void CollectSpotColors();
