@@ -9,6 +9,8 @@ add_compile_options(-Wall -Wextra -Wno-unused-parameter)
 add_compile_options(
   "$<$<COMPILE_LANG_AND_ID:CXX,Clang>:-Wthread-safety;-Werror=thread-safety>")
 add_compile_options(-fno-semantic-interposition)
+# Objects tell their size when they go, which clang leaves out before its version 19.
+add_compile_options($<$<COMPILE_LANG_AND_ID:CXX,Clang>:-fsized-deallocation>)
 if(NOT TINTORA_INTERNALS)
   add_compile_options(-fvisibility=hidden $<$<COMPILE_LANGUAGE:CXX>:-fvisibility-inlines-hidden>)
 endif()

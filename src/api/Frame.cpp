@@ -5,6 +5,8 @@
 #include <filesystem>
 #include <new>
 
+#include "base/core/JobMemory.h"
+
 i32 GetCaughtCode() noexcept {
   try {
     throw;
@@ -43,6 +45,7 @@ BVTrafoRef NewTNRTrafo(BVPtr<BVTrafo> trafo) {
 void BVCallBackProgress::SetProgress(double value) {
   BVProgressEx::SetProgress(value);
   if (!callback_) return;
+  const BVJobMemory::Scope others(nullptr);  // it may run other jobs meanwhile
   const i32 answer = callback_(static_cast<i32>(value * 1000), 1000, user_);
   if (answer != 0) BVRaise(answer, "CallBackProgress", __LINE__);
 }

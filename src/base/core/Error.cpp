@@ -5,6 +5,7 @@
 #include <cstring>
 #include <pthread.h>
 
+#include "base/core/Atomic.h"
 #include "base/core/Debug.h"
 #include "base/platform/Locks.h"
 #include "base/platform/Platform.h"
@@ -24,7 +25,7 @@ constexpr CodeName kCodeNames[] = {
 
 // A text that cannot be copied is left out: an error must be raised even when memory is short.
 char* Duplicate(const char* text) {
-  return text ? strdup(text) : nullptr;
+  return text ? static_cast<char*>(DuplicateMemory(text, std::strlen(text) + 1)) : nullptr;
 }
 
 char LowerCase(char c) {

@@ -15,6 +15,7 @@
 #include <utility>
 
 #include "base/core/Error_test.h"
+#include "base/core/JobMemory.h"
 #include "base/platform/Platform.h"
 #include "base/platform/Platform_test.h"
 #include "base/platform/Ticks.h"
@@ -1621,6 +1622,26 @@ TEST_F(Jobs, EndWhenTheHostSaysSo) {
     }
   }
   EXPECT_GT(stops, 10);
+}
+
+// Whatever may have passed over the error, a document that lacks something is no result.
+TEST_F(Jobs, HoldNoMoreThanTheirFileJustifies) {
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
+                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>>",
+                         MakeStreamObject("", "1 0 0 rg 1 1 1 1 re f")}));
+  const BVPtr<BVICCTrafoMgr> cache = BVNew<BVICCTrafoMgr>();
+  const auto run = [&](i64 most) {
+    const BVJobMemory::Scope memory(std::make_shared<BVJobMemory>(most));
+    ConversionJob job{.server = server,
+                      .trafoCache = *cache,
+                      .input = BVFileSpec((folder + "in.pdf").c_str()),
+                      .outputs = {BVFileSpec((folder + "out.pdf").c_str())}};
+    ConvertFile(job, configuration);
+  };
+  EXPECT_ERROR(BVError::MemFullErr, run(0));
+  EXPECT_FALSE(Exists("out.pdf"));
+  run(8 << 20);
+  EXPECT_TRUE(Exists("out.pdf"));
 }
 
 // A window that shows the progress takes longer for that than such a page takes.
