@@ -27,8 +27,9 @@ void CompletePlanes(PDFDoc& document, const BVArray<PDFObj>& planes) {
   i64 effort = kPDFFreeFineTables;
   const BVPtr<BVTrafoList> sameColors = BVNew<BVTrafoList>();
   for (const PDFObj& plane : planes) {
-    if (plane.DictGet("Matrix"_pdf).IsNull()) {
-      plane.DictSet("Matrix"_pdf, document.ParseString("[1 0 0 1 0 0]"));
+    for (const auto& [key, usual] :
+         {std::pair{"Matrix"_pdf, "[1 0 0 1 0 0]"}, {"Domain"_pdf, "[0 1 0 1]"}}) {
+      if (plane.DictGet(key).IsNull()) plane.DictSet(key, document.ParseString(usual));
     }
     TryPDFEntry([&] {
       const PDFObj space = plane.DictGet("ColorSpace"_pdf),
@@ -39,14 +40,16 @@ void CompletePlanes(PDFDoc& document, const BVArray<PDFObj>& planes) {
   }
 }
 
-// The samples of a table, row by row, and how many there will be: each becomes a square of `factor`
-// pixels, or where that is negative, one of so many in a row stays.
+// How many samples or pixels there will be of so many: each becomes a square of `factor` pixels, or
+// where that is negative, one of so many in a row stays.
+i32 CalcCount(i32 samples, i32 factor) {
+  return factor > 0 ? factor * samples : (samples - factor - 1) / -factor;
+}
+
+// The samples of a table, row by row.
 struct Table {
-  i32 GetWidth() const { return GetSize(columns); }
-  i32 GetHeight() const { return GetSize(rows); }
-  i32 GetSize(i32 count) const {
-    return factor > 0 ? factor * count : (count - factor - 1) / -factor;
-  }
+  i32 GetWidth() const { return CalcCount(columns, factor); }
+  i32 GetHeight() const { return CalcCount(rows, factor); }
 
   const u8* samples;
   i32 columns, rows, channels, factor;
@@ -123,9 +126,9 @@ class PlaneImages {
   static constexpr i64 kSmall = 1 << 16;  // samples that cost little
 
   i32 TakeFactor(i64 size, bool isTile);
-  PDFObj GetSamples(const PDFObj& table, const PDFObj& space, i32 factor);
-  PDFObj NewSamples(const PDFObj& table, const PDFObj& space, i32 factor);
-  PDFObj NewTile(const PDFObj& pattern, const PDFObj& plane, const PDFObj& image);
+  PDFObj GetSamples(const PDFObj& table, const PDFObj& space, i32 factor, bool isImage);
+  PDFObj NewSamples(const PDFObj& table, const PDFObj& space, i32 factor, bool isImage);
+  PDFObj NewTile(const PDFObj& pattern, const PDFObj& plane, const PDFObj& image, i32 factor);
 
   PDFDoc& document_;
   double areaLeft_;
@@ -133,7 +136,7 @@ class PlaneImages {
   struct Known {
     PDFObj table, space, samples;  // all are held, as others could get their addresses
   };
-  std::map<std::tuple<u64, u64, i32>, Known> samples_;
+  std::map<std::tuple<u64, u64, i32, bool>, Known> samples_;
 };
 
 i32 PlaneImages::TakeFactor(i64 size, bool isTile) {
@@ -148,19 +151,19 @@ i32 PlaneImages::TakeFactor(i64 size, bool isTile) {
   return factor;
 }
 
-PDFObj PlaneImages::GetSamples(const PDFObj& table, const PDFObj& space, i32 factor) {
+PDFObj PlaneImages::GetSamples(const PDFObj& table, const PDFObj& space, i32 factor, bool isImage) {
   const auto [known, isNew] =
-      samples_.try_emplace({table.GetSameHash(), space.GetSameHash(), factor});
+      samples_.try_emplace({table.GetSameHash(), space.GetSameHash(), factor, isImage});
   Known& own = known->second;
   if (isNew) {
     own.table = table, own.space = space;
-    own.samples = NewSamples(table, space, factor);
+    own.samples = NewSamples(table, space, factor, isImage);
   }
   return own.samples;
 }
 
-// An image, or a smaller table where the factor is negative. Null for damaged ones.
-PDFObj PlaneImages::NewSamples(const PDFObj& table, const PDFObj& space, i32 factor) {
+// An image or a smaller table. Null for damaged ones.
+PDFObj PlaneImages::NewSamples(const PDFObj& table, const PDFObj& space, i32 factor, bool isImage) {
   const BVVector size = PDFArrayToVector(table.DictGet("Size"_pdf), 2);
   Table samples = {nullptr, static_cast<i32>(size[0]), static_cast<i32>(size[1]),
                    table.DictGet("Range"_pdf).ArraySize() / 2, factor};
@@ -183,7 +186,7 @@ PDFObj PlaneImages::NewSamples(const PDFObj& table, const PDFObj& space, i32 fac
   const PDFObj result = document_.NewStream(true, {packed, 0, PDFStreamData::kToEnd, true},
                                             document_.ParseString("<</Filter/FlateDecode>>"));
   result.DictSet("Decode"_pdf, decode);
-  if (factor < 0) {
+  if (!isImage) {
     result.DictSet("FunctionType"_pdf, 0);
     result.DictSet("BitsPerSample"_pdf, 8);
     result.DictSet("Domain"_pdf, table.DictGet("Domain"_pdf));
@@ -228,11 +231,11 @@ PDFObj PlaneImages::Replace(const PDFObj& pattern) {
   const bool isTile = area <= areaLeft_;
   if (!isTile && count <= kSmall) return PDFObj();
   const i32 factor = TakeFactor(static_cast<i64>(count), isTile);
-  const PDFObj samples = GetSamples(table, plane.DictGet("ColorSpace"_pdf), factor);
+  const PDFObj samples = GetSamples(table, plane.DictGet("ColorSpace"_pdf), factor, isTile);
   if (samples.IsNull()) return PDFObj();
-  if (factor > 0) {
+  if (isTile) {
     areaLeft_ -= area;
-    return NewTile(pattern, plane, samples);
+    return NewTile(pattern, plane, samples, factor);
   }
   const PDFObj result = pattern.Resolve().Clone(), thinned = plane.Resolve().Clone();
   thinned.DictSet("Function"_pdf, samples);
@@ -240,15 +243,20 @@ PDFObj PlaneImages::Replace(const PDFObj& pattern) {
   return result;
 }
 
-PDFObj PlaneImages::NewTile(const PDFObj& pattern, const PDFObj& plane, const PDFObj& image) {
+PDFObj PlaneImages::NewTile(const PDFObj& pattern, const PDFObj& plane, const PDFObj& image,
+                            i32 factor) {
   const BVVector size = PDFArrayToVector(plane.DictGet("Function"_pdf).DictGet("Size"_pdf), 2),
                  domain = PDFArrayToVector(plane.DictGet("Domain"_pdf), 4);
-  // Its outer samples stand on the edges.
-  const double width = domain[1] - domain[0], height = domain[3] - domain[2],
-               stepX = width / (size[0] - 1), stepY = height / (size[1] - 1);
-  const PDFObj tile = NewPDFContentStream(
-      &document_, BVString::Format("%.8g 0 0 %.8g %.8g %.8g cm /Plane Do", width + stepX,
-                                   -height - stepY, domain[0] - stepX / 2, domain[3] + stepY / 2));
+  const double width = domain[1] - domain[0], height = domain[3] - domain[2];
+  // Its outer samples stand on the edges. Where some were left out, pixels are so much wider.
+  const double stepX = width / (size[0] - 1), stepY = height / (size[1] - 1),
+               left = domain[0] - stepX / 2, bottom = domain[2] - stepY / 2;
+  const i32 thinning = std::max(-factor, 1);
+  const double columns = stepX * thinning * CalcCount(static_cast<i32>(size[0]), -thinning),
+               rows = stepY * thinning * CalcCount(static_cast<i32>(size[1]), -thinning);
+  const PDFObj tile =
+      NewPDFContentStream(&document_, BVString::Format("%.8g 0 0 %.8g %.8g %.8g cm /Plane Do",
+                                                       columns, -rows, left, bottom + rows));
   const PDFMatrix matrix = GetMatrix(pattern, plane);
   const auto set = [&](const char* key, const BVString& value) {
     tile.DictSet(document_.InternName(key), document_.ParseString(value));

@@ -11,6 +11,7 @@
 #include <set>
 
 #include "base/io/File.h"
+#include "base/io/Flate.h"
 #include "base/platform/Platform.h"
 #include "base/platform/Platform_test.h"
 #include "base/platform/Ticks.h"
@@ -2666,6 +2667,67 @@ TEST_F(TablesOfGradients, KeepTheirEdges) {
   i32 mixed = 0;
   for (i32 x = 0; x < image.GetWidth(); ++x) mixed += (image.GetRow(200)[x] + 1) % 256 > 1;
   EXPECT_LE(mixed, 1);
+}
+
+// Ghostscript takes nine bytes for each sample of a function, and keeps them all. The gradient has
+// no "Domain", which goes from 0 to 1 then.
+TEST_F(TablesOfGradients, TakeLittleMemory) {
+  constexpr i32 kFine = 6000;
+  const BVPtr<BVBuffer> packed = BVNew<BVBuffer>();
+  FlateEncode encoder;
+  encoder.SetStream(packed.Get());
+  std::string row;
+  for (i32 x = 0; x < kFine; ++x) row += static_cast<char>(255 * x / kFine);
+  for (i32 y = 0; y < kFine; ++y) BVStream::WriteBytes(&encoder, row.data(), row.size());
+  encoder.Finish();
+  Put("table.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Pattern"
+               "<</Table<</PatternType 2/Matrix[99 0 0 99 0 0]/Shading<</ShadingType 1"
+               "/ColorSpace/DeviceGray/Function 5 0 R>>>>>>>>>>",
+               MakeStreamObject("", "/Pattern cs /Table scn 0 0 99 99 re f"),
+               MakeStreamObject("/FunctionType 0/Domain[0 1 0 1]/Range[0 1]/Size[6000 6000]"
+                                "/BitsPerSample 8/Filter/FlateDecode",
+                                std::string(reinterpret_cast<const char*>(packed->GetData()),
+                                            packed->GetSize()))}));
+  PutProgram("gs", "ulimit -d 100000");
+  const TestVariable path("PATH", folder + ":" + std::getenv("PATH"));
+  RunQRun({"--RasterResolution=72", "--ColorSpace=GRAY", "--saveasimage",
+           (folder + "table.pdf").c_str(), (folder + "table.tif").c_str()},
+          600, nullptr);
+  BVPixMapTiff image;
+  image.Read(BVFileSpec((folder + "table.tif").c_str()));
+  for (const i32 x : {0, 9, 49, 89, 98}) {
+    EXPECT_NEAR(image.GetRow(50)[x], 255 - 255 * (x + .5) / 99, 4) << x;
+  }
+}
+
+// A few bytes ask for a million million functions, which Ghostscript would all make.
+TEST_F(Pages, LackGradientsWithoutAnEnd) {
+  std::vector<std::string> objects{
+      "<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+      "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Shading<<"
+      "/Endless<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 99 0]/Function 45 0 R>>"
+      "/Good<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 99 0]/Function 7 0 R>>>>>>>>",
+      MakeStreamObject("", "/Endless sh 0 0 99 50 re W n /Good sh"),
+      "<</FunctionType 2/Domain[0 1]/N 1/C0[0]/C1[0]>>"};
+  while (objects.size() < 45) {
+    const std::string part = std::to_string(objects.size()) + " 0 R ";
+    objects.push_back("<</FunctionType 3/Domain[0 1]/Bounds[.5]/Encode[0 1 0 1]/Functions[" + part +
+                      part + "]>>");
+  }
+  Put("endless.pdf", MakePDF(objects));
+  PutProgram("gs", "ulimit -d 100000");
+  const TestVariable path("PATH", folder + ":" + std::getenv("PATH"));
+  BVString said;
+  RunQRun({"--RasterResolution=72", "--ColorSpace=GRAY", "--saveasimage",
+           (folder + "endless.pdf").c_str(), (folder + "endless.tif").c_str()},
+          600, nullptr, &said);
+  EXPECT_EQ(said.Find("Page 1: Ghostscript left something out"), 0) << said.CStr();
+  BVPixMapTiff image;
+  image.Read(BVFileSpec((folder + "endless.tif").c_str()));
+  EXPECT_EQ(image.GetRow(20)[50], 0);
+  EXPECT_EQ(image.GetRow(80)[50], 255);
 }
 
 // An image with soft edges goes on below the picture of these, and viewers move both to whole
