@@ -9,6 +9,7 @@
 #include "base/io/File.h"
 #include "color/space/ColorTypes.h"
 #include "convert/job/RasterPDF.h"
+#include "icc/profile/ProfileIdentity.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/OptionalContent.h"
@@ -30,6 +31,10 @@ class SpecialObjects : public ObjEnum {
     const PDFObj& own = value.Resolve();
     const PDFObj::Type type = own.GetOwnType();
     if (type == PDFObj::kArray && HasPDFNamedInks(own)) spaces.Add(own);
+    if (type == PDFObj::kArray && own.ArrayAt(0).IsName("ICCBased"_pdf) &&
+        GetPDFColorSpaceType(own) == kColorCMYK) {
+      profiledInks.Add(own);
+    }
     if (type == PDFObj::kStream && value.IsRef()) AddGroup(value);
     const PDFObj subtype = type == PDFObj::kStream ? own.DictGet("Subtype"_pdf) : PDFObj();
     const bool isForm = subtype.IsName("Form"_pdf);
@@ -71,10 +76,11 @@ class SpecialObjects : public ObjEnum {
     return groups;
   }
 
-  BVArray<PDFObj> spaces;       // with named inks
-  BVArray<PDFObj> layered;      // forms and annotations that name their layer
-  BVArray<PDFObj> memberships;  // of layers that an expression combines
-  BVArray<PDFObj> shortNames;   // resources that name colour spaces like those of inline images
+  BVArray<PDFObj> spaces;        // with named inks
+  BVArray<PDFObj> profiledInks;  // colour spaces of CMYK that carry a profile
+  BVArray<PDFObj> layered;       // forms and annotations that name their layer
+  BVArray<PDFObj> memberships;   // of layers that an expression combines
+  BVArray<PDFObj> shortNames;    // resources that name colour spaces like those of inline images
   BVArray<PDFObj> images, tiles;
   BVArray<PDFObj> mattes;  // soft masks of images that are stored mixed with a colour
   BVArray<PDFObj> functions;
@@ -113,6 +119,30 @@ bool HasSpotInks(const PDFObj& space) {
     return std::none_of(std::begin(kProcess), std::end(kProcess),
                         [&name](const char* known) { return name == known; });
   });
+}
+
+// Ghostscript takes inks with a profile to those that it draws by way of their looks, and black
+// becomes a mixture of four. Those of the same press are what they are.
+bool DropOwnProfiles(const BVArray<PDFObj>& spaces, const BVString& pressFile) {
+  if (spaces.IsEmpty() || pressFile.IsEmpty()) return false;
+  const BVPtr<BVICCProfile> press = BVProfileSpec(BVFileSpec(pressFile)).GetProfile();
+  u64 budget = GetPDFProfileBudget(*spaces[0].GetOwner());
+  std::map<u64, bool> isOwn;  // by their streams
+  bool isChanged = false;
+  for (const PDFObj& space : spaces) {
+    const PDFObj stream = space.ArrayAt(1);
+    const auto [known, isNew] = isOwn.try_emplace(stream.GetSameHash());
+    if (isNew) {
+      TryPDFEntry([&, &found = known->second] {
+        found = DescribeSameDevice(*ReadPDFProfile(stream, budget), *press);
+      });
+    }
+    if (!known->second) continue;
+    space.ArraySet(0, "DeviceCMYK"_pdf);
+    space.ArrayRemove(1);
+    isChanged = true;
+  }
+  return isChanged;
 }
 
 // Ghostscript draws the whole media box, but paints inside the crop box alone.
@@ -165,6 +195,7 @@ Source::Source(const Request& request, bool keepsAnnotations)
     isChanged = true;
   }
   isChanged |= HideLayers();
+  isChanged |= DropOwnProfiles(special_->profiledInks, request.Get("--InkProfile"));
   // By itself it puts all tiles on whole pixels: a page full of them differs at each resolution.
   const PDFAtom tilingType = document_->InternName("TilingType");
   for (const PDFObj& tile : special_->tiles) {

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <csignal>
 #include <cstdlib>
+#include <fstream>
 #include <map>
 #include <random>
 #include <regex>
@@ -619,7 +620,7 @@ TEST_F(Pages, HaveOneCurveForGrayAndBlack) {
 
 // Light, gray and inks, also where a tone curve follows.
 TEST_F(Pages, PrintMixedColorsAsThoseBesideThem) {
-  const std::string file = PutCurves();
+  const std::string curves = PutCurves();
   const struct {
     const char *document, *destination, *painted, *mixed;
   } cases[] = {
@@ -633,20 +634,28 @@ TEST_F(Pages, PrintMixedColorsAsThoseBesideThem) {
       {"default_cmyk.icc", "ps_cmyk.icc", "1 0 0 0 k 52 50 5 9 re f 1 .5 .5 rg", "1 0 0 rg"},
       {"default_cmyk.icc", "ps_cmyk.icc", "1 0 0 rg 52 50 5 9 re f .3 0 .4 .1 k", ".6 0 .8 .2 k"},
       {"sharp.icc", "soft.icc", "0 .5 0 rg 50 50 30 9 re f .3 0 .4 .1 k", ".6 0 .8 .2 k"},
+      // With the profile of the document, or of another press.
+      {"default_cmyk.icc", "ps_cmyk.icc", "/Own cs 0 0 0 .5 scn", "/Own cs 0 0 0 1 scn"},
+      {"default_cmyk.icc", "ps_cmyk.icc", "/Own cs .3 0 .4 .1 scn", ".6 0 .8 .2 k"},
+      {"sharp.icc", "ps_cmyk.icc", "/Own cs .3 0 .4 .1 scn", "/Own cs .6 0 .8 .2 scn"},
   };
+  std::ifstream file(kProfiles + "default_cmyk.icc", std::ios::binary);
+  const std::string profile{std::istreambuf_iterator<char>(file), {}};
   PutPress("sharp", kProcessInks);
   PutPress("soft", kProcessInks, 0.7);
   for (const auto& c : cases) {
     Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
                            "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
                            "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
-                           "/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
+                           "/Resources<</ExtGState<</Half<</ca .5>>>>"
+                           "/ColorSpace<</Own[/ICCBased 5 0 R]>>>>>>",
                            MakeStreamObject("", c.painted +
                                                     std::string(" 0 0 50 60 re f 0 g 0 0 9 9 re f "
                                                                 "/Half gs ") +
-                                                    c.mixed + " 60 0 60 60 re f")}));
+                                                    c.mixed + " 60 0 60 60 re f"),
+                           MakeStreamObject("/N 4", profile)}));
     ChooseDevices("2", c.document, c.destination);
-    Set("GradationsFile", file.c_str());
+    Set("GradationsFile", curves.c_str());
     for (const char* key :
          {"ApplyGradationsFile", "ApplyGradationsImages", "ApplyGradationsVector", "TR_Reduce"}) {
       Set(key, "1");

@@ -11,7 +11,10 @@
 
 namespace {
 
-const std::string kBox = " 0 0 9 9 re f ", kRed = "1 0 0 rg" + kBox, kCyan = "1 0 0 0 k" + kBox;
+const std::string kBox = " 0 0 9 9 re f ", kRed = "1 0 0 rg" + kBox, kCyan = "1 0 0 0 k" + kBox,
+                  kOwnCyan = "/Press cs 1 0 0 0 scn" + kBox,
+                  kOtherCyan = "/Other cs 1 0 0 0 scn" + kBox;
+const BVFileSpec kOtherPressFile("/usr/share/color/icc/ghostscript/ps_cmyk.icc");
 
 class PageOfMixedColors : public testing::Test {
  protected:
@@ -43,9 +46,9 @@ class PageOfMixedColors : public testing::Test {
   }
   // All of it is half transparent, unless the content says otherwise.
   PDFObj MakePage(const std::string& content, const std::string& group = "") {
-    const auto pack = [](const BVFileSpec& file) {
+    const auto pack = [](const BVFileSpec& file, const char* channels = "/N 3") {
       std::ifstream data(file.GetPath().CStr(), std::ios::binary);
-      return MakeStreamObject("/N 3", {std::istreambuf_iterator<char>(data), {}});
+      return MakeStreamObject(channels, {std::istreambuf_iterator<char>(data), {}});
     };
     document_ = BVNew<PDFDoc>();
     document_->Open(MakeInput(MakePDF(
@@ -53,10 +56,11 @@ class PageOfMixedColors : public testing::Test {
          "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R" + group +
              "/Resources<</ExtGState<</Half<</ca .5>>/Full<</ca 1>>>>/ColorSpace<</sRGB[/ICCBased "
              "5 0 "
-             "R]/Wide[/ICCBased 6 0 R]"
+             "R]/Wide[/ICCBased 6 0 R]/Press[/ICCBased 7 0 R]/Other[/ICCBased 8 0 R]"
              "/Calibrated[/CalGray<</WhitePoint[.9 1 "
              ".8]>>]/Gold[/Separation/Gold/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]>>>>>>",
-         MakeStreamObject("", "/Half gs " + content), pack(kScreenFile), pack(kAdobeFile)})));
+         MakeStreamObject("", "/Half gs " + content), pack(kScreenFile), pack(kAdobeFile),
+         pack(kPressFile, "/N 4"), pack(kOtherPressFile, "/N 4")})));
     return GetPDFPages(document_.Get())[0];
   }
 
@@ -92,7 +96,12 @@ TEST_F(PageOfMixedColors, HasThemInOneSpace) {
       {kRed + "/sRGB cs 1 0 0 scn" + kBox, true, true},
       {kRed + "/Wide cs 1 0 0 scn" + kBox, false, false},
       {"/Wide cs 1 0 0 scn" + kBox, true, true},
+      {kOwnCyan + kCyan, true, true},
+      {kOtherCyan + kOtherCyan, true, true},
+      {kOtherCyan + kCyan, false, false},
+      {kOtherCyan + kOwnCyan, false, false},
       {"/Gold cs 1 scn" + kBox + kCyan, false, true},
+      {"/Gold cs 1 scn" + kBox + kOtherCyan, false, false},
       {"/Gold cs 1 scn" + kBox + kRed, false, false},
   };
   for (const auto& c : cases) EXPECT_EQ(IsOfOneSpace(c.content), c.inScreen) << c.content;
@@ -118,17 +127,19 @@ TEST_F(PageOfMixedColors, HasThemInTheDocumentsOwnOnTheirWay) {
   EXPECT_TRUE(IsOfOneSpace(kRed + kCyan + "/Wide cs 1 0 0 scn" + kBox));
 }
 
-TEST_F(PageOfMixedColors, HasLightAsItCame) {
-  const auto isLight = [this](const std::string& content) {
+TEST_F(PageOfMixedColors, HasColorsOfOtherDevicesAsTheyCame) {
+  const auto areMixed = [this](const std::string& content) {
     return IsOfOneSpace(content, "", PageColors::kNone);
   };
-  EXPECT_FALSE(isLight(kRed));  // goes the way of a document for a screen
+  EXPECT_FALSE(areMixed(kRed));  // goes the way of a document for a screen
   Choose(BVProfileSpec(kPressFile), true);
-  EXPECT_TRUE(isLight(kRed + "/sRGB cs 1 0 0 scn" + kBox + "0 g 50 50 9 9 re f"));
+  EXPECT_TRUE(areMixed(kRed + "/sRGB cs 1 0 0 scn" + kBox + "0 g 50 50 9 9 re f"));
   for (const std::string& other : {kCyan, "/Wide cs 1 0 0 scn" + kBox, "/Gold cs 1 scn" + kBox}) {
-    EXPECT_FALSE(isLight(kRed + other)) << other;
+    EXPECT_FALSE(areMixed(kRed + other)) << other;
   }
-  EXPECT_FALSE(isLight(kCyan));
+  EXPECT_FALSE(areMixed(kCyan));
+  EXPECT_FALSE(areMixed(kOwnCyan));
+  EXPECT_TRUE(areMixed(kOtherCyan));
 }
 
 // What nothing transparent lies over or under is none of them.

@@ -204,9 +204,7 @@ PDFObj RasterPDF::NewImage(const BVFileSpec& file, i32 jpegQuality, const PDFObj
       InvertSamples(image->LockWrite(), image->GetRowOffset(image->GetHeight()));
     }
   }
-  if (image->GetColorType() == kColorRGB || image->GetColorType() == kColorGray) {
-    options.colorSpace = space;
-  }
+  options.colorSpace = space;
   if (BVColors::IsNColorType(image->GetColorType()) || image->GetColorType() == kColorCMY) {
     options.colorSpace = GetColorSpace(image->GetChannelNames());
   }

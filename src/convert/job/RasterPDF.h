@@ -44,8 +44,8 @@ class RasterPDF {
 
   // For pages that keep objects. What these add lies over all that the page paints.
   void AddContent(i32 page, const BVString& content);
-  // Pages may share a picture. Its pixels that have a bit in the stencil are not seen. One in RGB
-  // or gray may have a space of its own; null stands for that of the device.
+  // Pages may share a picture. Its pixels that have a bit in the stencil are not seen. The space is
+  // that of its colours, unless it has named inks; null stands for that of the device.
   PDFObj NewPicture(const BVFileSpec& image, const BVBuffer& stencil, const PDFObj& space);
   void AddPicture(i32 page, const PDFObj& picture, const PDFRect& place);
   // Takes out annotations that are mixed with the page, as far as they print, and answers where

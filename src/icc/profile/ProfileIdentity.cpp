@@ -1,7 +1,12 @@
 #include "icc/profile/ProfileIdentity.h"
 
+#include <cmath>
+
 #include "base/core/Error.h"
-#include "icc/profile/ICCProfileBasic.h"
+#include "color/cie/ICCIntent.h"
+#include "color/space/Colors.h"
+#include "color/space/ColorTrafo.h"
+#include "icc/profile/ICCProfile.h"
 #include "icc/profile/OutputConditions.h"
 #include "icc/tag/ICCTextTags.h"
 
@@ -84,6 +89,29 @@ bool IsSameProfile(const BVICCProfileBasic* a, const BVICCProfileBasic* b, i32 m
     const u32 signature = a->GetTagAt(i)->GetSignature();
     if (mode == kSameContents && signature == FourCC("desc")) continue;
     if (!IsSameTag(*a, *b, signature)) return false;
+  }
+  return true;
+}
+
+bool DescribeSameDevice(const BVICCProfile& a, const BVICCProfile& b) {
+  const u32 type = a.GetColorSpace();
+  if (type != b.GetColorSpace()) return false;
+  if (IsSameProfile(&a, &b, kSameContents)) return true;
+  if (type != kColorRGB && type != kColorCMYK) return false;
+  // Screens have no black ink. Presses with one paper differ in their tints alone.
+  const bool isPress = type == kColorCMYK;
+  const double near = isPress ? 1 : 3, full = isPress ? 1 : 2.55;
+  constexpr double kColors[][4] = {
+      {100, 0, 0, 0}, {0, 100, 0, 0}, {0, 0, 100, 0}, {39, 39, 39, 0}, {0, 0, 0, 50}};
+  const BVPtr<BVTrafo> toLab[] = {a.GetForwardTrafo(kIntentRelative),
+                                  b.GetForwardTrafo(kIntentRelative)};
+  for (const auto& color : kColors) {
+    if (color[3] > 0 && !isPress) break;
+    BVVector device(BVColors::GetChannelCount(type), type);
+    for (i32 i = 0; i < device.GetDim(); ++i) device[i] = color[i] * full;
+    const BVVector x = ConvertColor(kColorLab, toLab[0]->Apply(device)),
+                   y = ConvertColor(kColorLab, toLab[1]->Apply(device));
+    if (std::hypot(x[0] - y[0], x[1] - y[1], x[2] - y[2]) > near) return false;
   }
   return true;
 }

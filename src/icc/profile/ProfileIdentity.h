@@ -4,6 +4,7 @@
 
 #include "base/core/Types.h"
 
+class BVICCProfile;
 class BVICCProfileBasic;
 class BVString;
 
@@ -20,3 +21,6 @@ enum BVSameness : i32 {
 };
 // A null profile is error 3, unless both are.
 bool IsSameProfile(const BVICCProfileBasic* a, const BVICCProfileBasic* b, i32 mode);
+// Whether equal colours look alike on both. Many programs write an sRGB of their own, and there are
+// several profiles of one printing condition.
+bool DescribeSameDevice(const BVICCProfile& a, const BVICCProfile& b);
