@@ -194,6 +194,7 @@ BVString Flattening::Run() {
   } else {
     AddPictures();
   }
+  FinishPDFTags(*mixedObjects_);
   if (isChanged_) {
     result_.SaveTo(request_.output);
   } else {

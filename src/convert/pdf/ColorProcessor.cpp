@@ -18,6 +18,7 @@
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/InkAmounts.h"
 #include "pdf/document/ProfileColorSpace.h"
+#include "pdf/document/Structure.h"
 #include "report/MediaWedge.h"
 
 namespace {
@@ -151,6 +152,7 @@ void PDFColorProcessor::SetSettings(const ConversionSettings& jobSettings) {
 
 void PDFColorProcessor::BeginDocument() {
   MakeHelpers();
+  pageTags_ = std::make_unique<PDFTornTags>(*doc_);
   PDFBasicProcessor::BeginDocument();
   doc_->GetMetadata(false);
 }
@@ -177,6 +179,7 @@ void PDFColorProcessor::ProcessContent() {
 
 void PDFColorProcessor::EndDocument() {
   layers_.SetDocument(nullptr);
+  pageTags_.reset();
   formNotes_.clear();
   paintEffects_ = {};
   softMasks_.clear();
@@ -271,6 +274,7 @@ PDFObj PDFColorProcessor::ConvertForm(const PDFObj& form, const PDFGraphicState&
 void PDFColorProcessor::FinishDocument() {
   layers_.WriteProperties();
   embeddedProfiles_->SetOutputIntent();
+  pageTags_->Finish();
   PDFBasicProcessor::FinishDocument();
   if (isLast) embeddedProfiles_->KeepTrueMarks();
 }

@@ -32,6 +32,7 @@ class PDFImages;
 class PDFLeftovers;
 class PDFShadings;
 class PDFSpotColors;
+class PDFTornTags;
 
 // What a conversion of colours depends on, besides the colours: a BVColorUse and two values of the
 // graphics state.
@@ -95,6 +96,7 @@ class PDFColorProcessor : public PDFBasicProcessor {
   // say of these: where it overprints, their zeros take away what is below.
   bool MustDropInks(bool overprints) const;
 
+  PDFTornTags& GetPageTags() { return *pageTags_; }   // of pages whose contents move into forms
   PDFLayerCollector& GetLayers() { return layers_; }  // that the conversion adds
   // As a part of a key: objects have numbers, and others are told apart by what they say.
   BVString Describe(const PDFObj& object) const;
@@ -156,6 +158,7 @@ class PDFColorProcessor : public PDFBasicProcessor {
   BVString sourcePDFXVersion_, destinationPDFXVersion_;
   i32 nextElementNumber_ = 0;
   PDFLayerCollector layers_;
+  std::unique_ptr<PDFTornTags> pageTags_;
   // With the objects: one without a number is known by its place, which nothing else may take.
   std::unordered_map<u64, std::pair<PDFObj, PDFFormNotes>> formNotes_;
   std::unordered_set<const PDFDict*> softMasks_;  // those that were looked at

@@ -51,9 +51,7 @@ bool PutPageInGroup(PDFColorProcessor& processor, const PDFObj& page, bool isOnW
                                           processor.ReportDamage(what, object);
                                         });
   if (form.IsNull()) return false;
-  PDFTornTags tags(page);
-  tags.MoveInto(form);
-  tags.Finish();
+  processor.GetPageTags().MoveInto(page, form);
   PDFObj group = GetGroup(page);
   if (group.IsNull()) {
     group = processor.GetDoc()->NewDict(false);

@@ -48,3 +48,5 @@ class PDFPageParts {
 };
 
 std::shared_ptr<PDFMixedObjects> NewPDFMixedObjects();
+// Once all pages are left opaque: the structure of the document hears of their torn contents.
+void FinishPDFTags(PDFMixedObjects& known);

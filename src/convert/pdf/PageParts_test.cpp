@@ -134,7 +134,9 @@ TEST(PDFPageParts, TagBothPartsOfWhatTheyTearApart) {
        "<</Type/StructTreeRoot/K 6 0 R/ParentTree<</Nums[7[6 0 R]]>>>>",
        "<</S/P/P 5 0 R/Pg 3 0 R/K[0<</Type/MCR/Pg 7 0 R/MCID 0>>]>>", "<</Type/Page>>"})));
   const PDFObj page = GetPDFPages(document.Get())[0];
-  const BVString upper = PDFPageParts(page, false, {}, NewPDFMixedObjects()).LeaveOpaque(page);
+  const auto known = NewPDFMixedObjects();
+  const BVString upper = PDFPageParts(page, false, {}, known).LeaveOpaque(page);
+  FinishPDFTags(*known);
   EXPECT_NE(ReadData(page.DictGet("Contents"_pdf)).find("/MCID 0"), std::string::npos);
   EXPECT_NE(upper.Find("/MCID 1"), -1) << upper.CStr();
   const PDFObj root = document->GetRoot().DictGet(document->InternName("StructTreeRoot"));
@@ -167,6 +169,7 @@ TEST(PDFPageParts, KeepTheTagsOfForms) {
   const BVArray<PDFObj> pages = GetPDFPages(document.Get());
   const auto known = NewPDFMixedObjects();
   for (const i32 i : {0, 1}) PDFPageParts(pages[i], false, {}, known).LeaveOpaque(pages[i]);
+  FinishPDFTags(*known);
   const PDFObj kids = document->GetRoot()
                           .DictGet(document->InternName("StructTreeRoot"))
                           .DictGet("K"_pdf)

@@ -1,5 +1,6 @@
 #include "pdf/document/Structure.h"
 
+#include <ctime>
 #include <functional>
 #include <gtest/gtest.h>
 
@@ -75,7 +76,48 @@ TEST(PDFStructure, TagsAreFoundInTreesThatHoldThemselvesTwice) {
       MakePDF({"<</Type/Catalog/Pages 2 0 R/StructTreeRoot 4 0 R>>", "<</Kids[3 0 R]/Count 1>>",
                "<</Type/Page/Parent 2 0 R/StructParents 7>>", "<</K 5 0 R/ParentTree 6 0 R>>",
                "<</S/P/Pg 3 0 R/K 0>>", "<</Kids[6 0 R 6 0 R 7 0 R]>>", "<</Nums[7[5 0 R]]>>"})));
-  EXPECT_EQ(PDFTornTags(GetPDFPages(document.Get())[0]).AddPart(0), 1);
+  EXPECT_EQ(PDFTornTags(*document).AddPart(GetPDFPages(document.Get())[0], 0), 1);
+}
+
+// One paragraph goes over all pages, as in a printed log.
+TEST(PDFStructure, TagsOfManyPagesAreReadAndWrittenOnce) {
+  constexpr i32 kPages = 20'000, kFirst = 6;
+  std::string pages, contents, parents;
+  for (i32 i = 0; i < kPages; ++i) {
+    const std::string page = std::to_string(kFirst + i) + " 0 R";
+    pages += page + " ";
+    contents += "<</Type/MCR/MCID 0/Pg " + page + ">>";
+    parents += std::to_string(i) + "[5 0 R]";
+  }
+  std::vector<std::string> objects = {
+      "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 3 0 R>>",
+      "<</Kids[" + pages + "]/Count " + std::to_string(kPages) + ">>",
+      "<</K 5 0 R/ParentTree 4 0 R>>", "<</Nums[" + parents + "]>>",
+      "<</S/P/K[" + contents + "]>>"};
+  for (i32 i = 0; i < kPages; ++i) {
+    objects.push_back("<</Type/Page/Parent 2 0 R/StructParents " + std::to_string(i) + ">>");
+  }
+  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+  document->Open(MakeInput(MakePDF(objects)));
+  const BVArray<PDFObj> all = GetPDFPages(document.Get());
+  const std::clock_t start = std::clock();
+  PDFTornTags tags(*document);
+  for (i32 i = 0; i < kPages; ++i) {
+    if (i % 2) {
+      EXPECT_EQ(tags.AddPart(all[i], 0), 1);
+    } else {
+      tags.MoveInto(all[i], document->NewDict(false));
+    }
+  }
+  tags.Finish();
+  EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
+  const PDFObj kids = document->GetRoot()
+                          .DictGet(document->InternName("StructTreeRoot"))
+                          .DictGet(document->InternName("K"))
+                          .DictGet(document->InternName("K"));
+  ASSERT_EQ(kids.ArraySize(), kPages + kPages / 2);
+  EXPECT_TRUE(kids.ArrayAt(0).DictHas(document->InternName("Stm")));
+  EXPECT_EQ(kids.ArrayAt(2).DictGetInt(document->InternName("MCID"), -1), 1);
 }
 
 // Trees and lists that hold themselves end, too.
