@@ -28,6 +28,7 @@ class PDFImages::Conversion {
   bool ReadJPX();
   void CheckParameters() const;
   void Report() const;
+  bool IsLineArt() const;
   void Request();
 
   bool HasSingleChannel() const;
