@@ -96,7 +96,35 @@ TEST(ICCProfilePrtr, NoBlackDotsInLightColors) {
       }
     }
   }
-  EXPECT_LT(most, 0.35);
+  EXPECT_LT(most, 0.3);
+}
+
+// The lightest dots of toner and of gravure do not hold.
+class LatePress : public TestPress {
+ public:
+  using TestPress::TestPress;
+  BVVector Apply(const BVVector& in) override {
+    constexpr double kLost = 12;
+    BVVector inks = in;
+    for (i32 i = 0; i < in.GetDim(); ++i) {
+      inks[i] = std::max(inks[i] - kLost, 0.0) * 100 / (100 - kLost);
+    }
+    return TestPress::Apply(inks);
+  }
+};
+
+TEST(ICCProfilePrtr, PaleGreensStayGreen) {
+  const auto separation = NewColorSeparation("GCR", kFullInks, 0, 100, 300);
+  BVICCProfilePrtr profile;
+  profile.SetSeparation(separation.Get(), false);
+  LatePress press;
+  profile.CalcPrtrTables(&press, {0, 9, 0, 0, 17, 0, 0});
+  const BVVector mint(3, kColorLab, 98, -8.4, 7);
+  const BVVector inks = profile.GetInverseTrafo(kIntentRelative)->Apply(mint);
+  const BVVector printed =
+      ConvertColor(kColorLab, profile.GetForwardTrafo(kIntentRelative)->Apply(inks));
+  EXPECT_GT(printed[0], 90);
+  EXPECT_GT(printed[2], 0);
 }
 
 // Half the ink prints nearly as all of it, as with large inkjets that nobody has linearized, or
