@@ -144,24 +144,29 @@ class Flattening {
   using Lost = std::map<const Mixture*, bool>;  // and whether they took too long
 
   void PartPage(i32 index);
-  bool MakeParts(i32 index, const std::vector<PDFRect>& notes, const PDFObj& original,
-                 Mixture& mixture, BVString& lower, BVString& upper);
+  bool MakeParts(i32 index, const std::vector<PDFRect>& notes, Mixture& mixture, BVString& lower,
+                 BVString& upper);
   void FindColors(const PDFObj& lower, const PDFObj& original, Mixture& mixture);
   PDFObj FindInResult(const PDFObj& space, const PDFObj& original) const;
   std::unique_ptr<Source> OpenLower();
+  std::vector<PageSize> GetDrawnPages() const;
+  void LeaveOutHeavyPages(const std::vector<double>& pixels);
   std::unique_ptr<Source> OpenObjects();
   std::unique_ptr<Source> OpenSaved(PDFDoc& document);
   void FindAreas(const PageDrawing& lower, const PageDrawing& objects);
   bool DrawsBlankPage();
-  void AddPictures();
+  void AddPictures(Source& lower);
   std::vector<Picture> PlanPictures(const PageDrawing& drawing) const;
   Lost DrawPictures(Source& lower, std::vector<Picture>& pictures, Drawings& drawings);
   void FinishPicture(const Picture& picture) const;
   void AddPicture(const Picture& picture);
-  void Restore(const Mixture& mixture, bool isSlow);
+  void Restore(const Mixture& mixture, const char* reason);
+  void Restore(const Mixture& mixture, bool isSlow) {
+    Restore(mixture, isSlow ? "drawing it takes too long" : "Ghostscript cannot draw it");
+  }
   Deadline GetDeadline(double part) const;
-  void Note(i32 index, const char* text) {
-    notes_ += BVString::Format("Page %d: %s\n", index + 1, text);
+  void Note(i32 index, const BVString& text) {
+    notes_ += BVString::Format("Page %d: ", index + 1) + text + "\n";
   }
 
   const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
@@ -189,10 +194,11 @@ Flattening::Flattening(const Request& request)
 
 BVString Flattening::Run() {
   for (i32 i = 0; i < result_.GetPages().GetCount(); ++i) PartPage(i);
+  const std::unique_ptr<Source> lower = mixtures_.empty() ? nullptr : OpenLower();
   if (mixtures_.empty()) {
     notes_ += "Nothing is mixed\n";
   } else {
-    AddPictures();
+    AddPictures(*lower);
   }
   FinishPDFTags(*mixedObjects_);
   if (isChanged_) {
@@ -203,17 +209,12 @@ BVString Flattening::Run() {
   return notes_;
 }
 
-// False without any mixture, or where it stays.
-bool Flattening::MakeParts(i32 index, const std::vector<PDFRect>& notes, const PDFObj& original,
-                           Mixture& mixture, BVString& lower, BVString& upper) {
+// False without any mixture.
+bool Flattening::MakeParts(i32 index, const std::vector<PDFRect>& notes, Mixture& mixture,
+                           BVString& lower, BVString& upper) {
   const PDFObj page = result_.GetPages().GetAt(index);
   try {
     const PDFPageParts parts(page, flattensOverprint_, notes, mixedObjects_);
-    if (parts.HasMixture() && parts.DrawsTooManyPixels()) {
-      Note(index, "it is still transparent, since drawing it would take far too long");
-      result_.RestorePage(index, original);
-      return false;
-    }
     upper = parts.LeaveOpaque(page);
     if (!parts.HasMixture()) return false;
     mixture.hasThinFills = parts.HasThinFills();
@@ -237,7 +238,7 @@ void Flattening::PartPage(i32 index) {
   isChanged_ = true;
   Mixture mixture;
   BVString lower, upper;
-  if (!MakeParts(index, notes, original, mixture, lower, upper)) {
+  if (!MakeParts(index, notes, mixture, lower, upper)) {
     return result_.AddContent(index, upper);
   }
   mixture.unit = GetPDFPageUnit(page.GetOwner(), original);
@@ -341,7 +342,31 @@ std::unique_ptr<Source> Flattening::OpenLower() {
     }
     page.DictSet("Annots"_pdf, notes);
   }
-  return OpenSaved(*lower_);
+  std::unique_ptr<Source> lower = OpenSaved(*lower_);
+  LeaveOutHeavyPages(lower->FitImages(GetDrawnPages()));
+  return lower;
+}
+
+std::vector<PageSize> Flattening::GetDrawnPages() const {
+  std::vector<PageSize> pages;
+  for (const Mixture& mixture : mixtures_) pages.push_back({mixture.GetNumber(), mixture.unit});
+  return pages;
+}
+
+// Real documents have some data for the pixels that a picture of each mixture takes, however often
+// they draw them.
+void Flattening::LeaveOutHeavyPages(const std::vector<double>& pixels) {
+  constexpr double kAnyPage = 2e9, kMostForByte = 100;
+  const double most = kAnyPage + kMostForByte * static_cast<double>(lower_->GetInputSize());
+  std::vector<Mixture> others;
+  for (size_t i = 0; i < mixtures_.size(); ++i) {
+    if (pixels[i] > most) {
+      Restore(mixtures_[i], "drawing it would take far too long");
+    } else {
+      others.push_back(std::move(mixtures_[i]));
+    }
+  }
+  mixtures_ = std::move(others);
 }
 
 // What the pages of the result paint so far.
@@ -396,11 +421,10 @@ bool IsSlow(const PageFaults& faults, const BVFileSpec& image) {
 }
 
 // Pages that cannot be drawn stay as they came.
-void Flattening::Restore(const Mixture& mixture, bool isSlow) {
+void Flattening::Restore(const Mixture& mixture, const char* reason) {
   for (const Mixture::Page& own : mixture.pages) {
     result_.RestorePage(own.index, own.original);
-    Note(own.index, isSlow ? "it is still transparent, since drawing it takes too long"
-                           : "it is still transparent, since Ghostscript cannot draw it");
+    Note(own.index, BVString("it is still transparent, since ") + reason);
   }
 }
 
@@ -464,14 +488,15 @@ void Flattening::FindAreas(const PageDrawing& lower, const PageDrawing& objects)
   mixtures_ = std::move(drawn);
 }
 
-void Flattening::AddPictures() {
-  const std::unique_ptr<Source> lower = OpenLower(), objects = OpenObjects();
-  PageDrawing rough = lower->drawing;
+void Flattening::AddPictures(Source& lower) {
+  const std::unique_ptr<Source> objects = OpenObjects();
+  if (objects->HasLargeImages()) objects->FitImages(GetDrawnPages());
+  PageDrawing rough = lower.drawing;
   rough.document = objects->drawing.document;
-  FindAreas(lower->drawing, rough);
-  std::vector<Picture> pictures = PlanPictures(lower->drawing);
+  FindAreas(lower.drawing, rough);
+  std::vector<Picture> pictures = PlanPictures(lower.drawing);
   Drawings drawings;
-  const Lost lost = DrawPictures(*lower, pictures, drawings);
+  const Lost lost = DrawPictures(lower, pictures, drawings);
   std::erase_if(pictures, [&](const Picture& picture) { return lost.contains(picture.mixture); });
   ParallelFor(static_cast<i64>(pictures.size()), 1,
               [&](i64 i, i64, i32) { FinishPicture(pictures[static_cast<size_t>(i)]); });

@@ -129,7 +129,12 @@ BVArray<BVString> MakeCommand(const PageDrawing& drawing, const std::vector<BVAr
   }
   if ((isRGB || isGray) && drawing.showsOverprint) command.Add("-dOverprint=/simulate");
   // On small pages that are drawn at once, not in bands, it loses transparent spot colours.
-  if (HasPlates(drawing)) command.Add("-dMaxBitmap=0");
+  // Slanted images take ten times as long in bands, even in two of them.
+  if (HasPlates(drawing)) {
+    command.Add("-dMaxBitmap=0");
+  } else if (drawing.resolution <= kFewBands) {
+    command.Add("-dMaxBitmap=100000000");
+  }
   if (drawing.spotColors > kUsualSpotColors) {
     command.Add(BVString::Format("-dMaxSpots=%d", std::min(drawing.spotColors, kMostSpotColors)));
   }

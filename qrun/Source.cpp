@@ -9,6 +9,7 @@
 #include "base/io/File.h"
 #include "color/space/ColorTypes.h"
 #include "convert/job/RasterPDF.h"
+#include "convert/pdf/DrawnImages.h"
 #include "icc/profile/ProfileIdentity.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
@@ -227,6 +228,27 @@ Source::Source(const Request& request, bool keepsAnnotations)
 }
 
 Source::~Source() = default;
+
+bool Source::HasLargeImages() const {
+  constexpr double kLarge = 250'000;  // pixels
+  return std::any_of(special_->images.begin(), special_->images.end(), [](const PDFObj& image) {
+    double pixels = 0;
+    TryPDFEntry([&] {
+      pixels = 1. * image.DictGetInt("Width"_pdf, 0) * image.DictGetInt("Height"_pdf, 0);
+    });
+    return pixels > kLarge;
+  });
+}
+
+std::vector<double> Source::FitImages(const std::vector<PageSize>& pages) {
+  constexpr double kInch = 72;
+  PDFDrawnImages images;
+  for (const auto& [page, unit] : pages) {
+    images.AddPage(GetPages().GetAt(page - 1), drawing.resolution / kInch * unit);
+  }
+  if (images.Fit()) drawing.document = Save();
+  return images.CountPixels();
+}
 
 BVFileSpec Source::Save() {
   const BVFileSpec file = NewFile(BVFileSpec::kPDF);

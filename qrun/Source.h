@@ -19,6 +19,11 @@ struct PagePart {
   PDFRect box;
 };
 
+struct PageSize {
+  i32 page;     // from 1 on
+  double unit;  // in points
+};
+
 class Source {
  public:
   Source(const Request& request, bool keepsAnnotations);
@@ -28,6 +33,11 @@ class Source {
   // Colours are drawn as on the press or screen that the document is for, which the caller may know
   // better than the document.
   void UseOutputIntent(const Request& request);
+  // Else FitImages need not look at what pages draw.
+  bool HasLargeImages() const;
+  // Leaves images no more pixels than these pages can show. Answers for each how many pixels
+  // drawing it takes then.
+  std::vector<double> FitImages(const std::vector<PageSize>& pages);
   // A document that has nothing but these parts, each as a page. This object can draw no others
   // then.
   BVFileSpec SaveParts(const std::vector<PagePart>& parts);

@@ -81,12 +81,10 @@ struct PDFPageParts::Objects {
   }
 
   const bool flattensOverprint;
-  const u64 fileSize;
   std::vector<Object> objects;  // in the order in which they are painted
   std::vector<Form> forms;
   std::set<i32> tags;  // numbers of contents of which a part is written
   bool hasMixture = false, hasThinFills = false;
-  double pixels = 0;  // of images and masks, each time that they are drawn
 };
 
 // From the last one on, since each object is only hidden by later ones.
@@ -105,7 +103,6 @@ void PDFPageParts::Objects::FindLower(const PDFRect& page, const std::vector<PDF
 class PDFMixedObjects {
  public:
   PDFPaintEffects effects;
-  std::map<u64, double> pixels;  // of the images that a form draws
   std::map<u64, PDFObj> plainStates;
   std::map<u64, PDFOpaqueImage> images;
   PDFOpaqueImages opaqueImages;
@@ -228,8 +225,6 @@ class Parting : public PDFPaintScan {
   void DrawForm(const PDFPaintElement& element);
   void DrawFormAsItIs(const PDFPaintElement& element, Mixing mixing);
   bool WriteForm(const PDFObj& form, Mixing mixing);
-  void CountPixels(const PDFObj& form);
-  void CountMask(const PDFObj& name);
   void Draw(const PDFObj& object);
 
   i32 GetTagNumber(const BVArray<PDFObj>& operands);
@@ -245,8 +240,7 @@ class Parting : public PDFPaintScan {
   Resources& used_;
   Parting* const drawnBy_ = nullptr;
   const i32 depth_ = 0;
-  const Mixing mixing_ = Mixing::kNone;  // of the form as a whole
-  i64 operators_ = 0;
+  const Mixing mixing_ = Mixing::kNone;   // of the form as a whole
   size_t nextObject_ = 0, nextForm_ = 0;  // of the page
   bool isComplete_ = true;
   std::vector<PDFOperation> pathOperations_;
@@ -263,7 +257,6 @@ class Parting : public PDFPaintScan {
 };
 
 void Parting::OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) {
-  ++operators_;
   const i32 count = operands.GetCount();
   if (op == "'"_pdf && count > 0) {
     OnOperator("T*"_pdf, {});
@@ -280,7 +273,6 @@ void Parting::OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) {
     output_.Note(op, operands, state_);
   }
   HandleOperator(op, operands, true);
-  if (id == PDFOperator::kExtGState && !Writes() && !operands.IsEmpty()) CountMask(operands.Last());
   switch (id) {
     case PDFOperator::kBeginText:
     case PDFOperator::kMoveText:
@@ -428,14 +420,6 @@ void Parting::ShowText(const PDFPaintElement& element) {
 
 void Parting::DrawImage(const PDFPaintElement& element) {
   const PDFObj& image = element.GetObject();
-  if (!Writes()) {
-    for (const PDFObj& drawn : {image, PDFObj(image.DictGet("SMask"_pdf))}) {
-      TryPDFEntry([&] {
-        const double width = drawn.DictGetInt("Width"_pdf, 0);
-        objects_.pixels += std::max(width * drawn.DictGetInt("Height"_pdf, 0), 0.);
-      });
-    }
-  }
   PDFOpaqueImage opaque;
   bool isSoft = image.DictGetInt(doc_->InternName("SMaskInData"), 0) != 0;
   if (image.DictGet("SMask"_pdf).GetType() == PDFObj::kStream) {
@@ -510,7 +494,6 @@ void Parting::DrawForm(const PDFPaintElement& element) {
 
 void Parting::DrawFormAsItIs(const PDFPaintElement& element, Mixing mixing) {
   const PDFObj& form = element.GetObject();
-  if (!Writes()) CountPixels(form);
   if (IsSoft(form)) mixing = Mixing::kSoft;
   if (mixing_ != Mixing::kSoft && !IsInPart(FindCoveredBox(element), mixing)) return;
   if (IsPlain() && mixing == Mixing::kSoft) {
@@ -519,35 +502,6 @@ void Parting::DrawFormAsItIs(const PDFPaintElement& element, Mixing mixing) {
   }
   output_.BeginObject();
   output_.Write("Do"_pdf, element.GetOperands());
-}
-
-// Of one whose objects nobody looks at. Where reading it ends at a limit, drawing it may not end.
-void Parting::CountPixels(const PDFObj& form) {
-  constexpr double kPixelsOfOperator = 250;  // that take as long
-  constexpr i64 kMany = 1'000'000;
-  const auto [place, isNew] = known_.pixels.try_emplace(form.GetSameHash(), 0);
-  if (isNew && depth_ < kMaxFormDepth) {
-    known_.Hold(form);
-    const double before = std::exchange(objects_.pixels, 0);
-    Resources nothing;
-    Parting child(*this, form, Mixing::kSoft, nothing);
-    const bool isRead =
-        TryPDFEntry([&] { child.Run(OpenPDFContentStream(form, kIgnoreDamage).Get(), nullptr); });
-    const bool isCut = child.operators_ > kMany && !doc_->TakeFreeOperators(0);
-    objects_.pixels += kPixelsOfOperator * static_cast<double>(child.operators_);
-    if (!isRead || isCut) objects_.pixels = HUGE_VAL;
-    place->second = std::exchange(objects_.pixels, before);
-  }
-  objects_.pixels += place->second;
-}
-
-// Of a graphics state: the mask is drawn each time that one sets it.
-void Parting::CountMask(const PDFObj& name) {
-  TryPDFEntry([&] {
-    const PDFObj mask = GetResource("ExtGState"_pdf, name.GetName()).DictGet("SMask"_pdf);
-    const PDFObj form = mask.GetType() == PDFObj::kDict ? PDFObj(mask.DictGet("G"_pdf)) : PDFObj();
-    if (form.GetType() == PDFObj::kStream) CountPixels(form);
-  });
 }
 
 // Answers whether anything of it belongs to the part.
@@ -689,8 +643,7 @@ class Writer {
 PDFPageParts::PDFPageParts(const PDFObj& page, bool flattensOverprint,
                            const std::vector<PDFRect>& notes,
                            const std::shared_ptr<PDFMixedObjects>& known)
-    : objects_(new Objects{flattensOverprint, page.GetOwner()->GetInputSize(), {}, {}, {}}),
-      known_(known) {
+    : objects_(new Objects{flattensOverprint, {}, {}, {}}), known_(known) {
   Parting::Resources used;
   Parting all(page, Part::kAll, *objects_, *known_, used);
   TryPDFEntry([&] {
@@ -703,12 +656,6 @@ PDFPageParts::~PDFPageParts() = default;
 
 bool PDFPageParts::HasMixture() const {
   return objects_->hasMixture;
-}
-
-// Real documents have some data for their pixels, however often they draw them.
-bool PDFPageParts::DrawsTooManyPixels() const {
-  constexpr double kAnyPage = 2e9, kMostForByte = 100;
-  return objects_->pixels > kAnyPage + kMostForByte * static_cast<double>(objects_->fileSize);
 }
 
 bool PDFPageParts::HasThinFills() const {

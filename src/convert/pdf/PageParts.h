@@ -26,9 +26,6 @@ class PDFPageParts {
   ~PDFPageParts();
 
   bool HasMixture() const;
-  // Whether the page draws images or masks again and again, so that a picture of it would take
-  // hours.
-  bool DrawsTooManyPixels() const;
   // Whether it fills anything that is thinner than a pixel may be.
   bool HasThinFills() const;
 

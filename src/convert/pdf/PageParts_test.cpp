@@ -190,34 +190,6 @@ TEST(PDFPageParts, TakeOverprintForAMixtureWhereItIsLost) {
   EXPECT_EQ(PartPage(content, true).upper, "");
 }
 
-// A few hundred of these take hours.
-TEST(PDFPageParts, KnowWhenImagesAndMasksAreDrawnTooOften) {
-  const struct {
-    const char* content;
-    bool isOften;
-  } cases[] = {{"/I Do", false},
-               {"/I Do /I Do", true},
-               {"/Half gs /Form Do", true},
-               {"/Mask gs 0 0 9 9 re f", false},
-               {"/Mask gs 0 0 9 9 re f /Mask gs 9 9 9 9 re f", true}};
-  for (const auto& c : cases) {
-    const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
-    document->Open(MakeInput(
-        MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
-                 "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources 7 0 R>>",
-                 MakeStreamObject("", c.content),
-                 MakeStreamObject("/Subtype/Image/Width 1/Height 1/SMask 6 0 R", "a"),
-                 MakeStreamObject("/Subtype/Image/Width 40000/Height 40000", "a"),
-                 "<</XObject<</I 5 0 R/Form 8 0 R>>/ExtGState<</Half<</ca .5>>"
-                 "/Mask<</SMask<</S/Luminosity/G 9 0 R>>>>>>>>",
-                 MakeStreamObject("/Subtype/Form/BBox[0 0 9 9]/Resources 7 0 R",
-                                  "BT (a) Tj ET /I Do /I Do /Form Do"),
-                 MakeStreamObject("/Subtype/Form/BBox[0 0 9 9]/Resources 7 0 R", "/I Do")})));
-    const PDFPageParts parts(GetPDFPages(document.Get())[0], false, {}, NewPDFMixedObjects());
-    EXPECT_EQ(parts.DrawsTooManyPixels(), c.isOften) << c.content;
-  }
-}
-
 TEST(PDFOpaqueImage, SharesTheStencilOfASharedSoftMask) {
   const std::string image = "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8";
   const BVPtr<PDFDoc> document = BVNew<PDFDoc>();

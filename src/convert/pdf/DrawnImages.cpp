@@ -1,0 +1,230 @@
+#include "convert/pdf/DrawnImages.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "pdf/content/PaintScan.h"
+#include "pdf/document/Forgiving.h"
+#include "pdf/document/PageContents.h"
+#include "pdf/document/PageTree.h"
+
+namespace {
+
+// What is damaged ends there.
+const auto kIgnoreDamage = [](const BVString&, const PDFObj&) {};
+
+// The longest that a line of length 1 can become.
+double FindStretch(const PDFMatrix& matrix) {
+  const double sum = matrix.a * matrix.a + matrix.b * matrix.b + matrix.c * matrix.c +
+                     matrix.d * matrix.d,
+               area = matrix.GetArea();
+  return std::sqrt((sum + std::sqrt(std::max(sum * sum - 4 * area * area, 0.))) / 2);
+}
+
+bool IsSlanted(const PDFMatrix& matrix) {
+  constexpr double kTiny = 1e-4;
+  const double size = kTiny * FindStretch(matrix);
+  return std::max(std::abs(matrix.b), std::abs(matrix.c)) > size &&
+         std::max(std::abs(matrix.a), std::abs(matrix.d)) > size;
+}
+
+double CountPixelsOf(const PDFObj& image) {
+  double pixels = 0;
+  for (const PDFObj& drawn : {image, PDFObj(image.DictGet("SMask"_pdf))}) {
+    TryPDFEntry([&] {
+      constexpr double kBit = 1. / 8;
+      const bool isThin = drawn.DictGet("BitsPerComponent"_pdf).IsIntValue(1);
+      const double width = drawn.DictGetInt("Width"_pdf, 0);
+      pixels += std::max(width * drawn.DictGetInt("Height"_pdf, 0), 0.) * (isThin ? kBit : 1);
+    });
+  }
+  return pixels;
+}
+
+}  // namespace
+
+class PDFDrawnImages::Scan : public PDFPaintScan {
+ public:
+  Scan(const PDFObj& content, Scan* drawnBy, PDFDrawnImages& all)
+      : PDFPaintScan(content, PDFGraphicState(), drawnBy),
+        all_(all),
+        depth_(drawnBy ? drawnBy->depth_ + 1 : 0) {}
+
+  // What a note shows fills its place.
+  void AddNote(const PDFObj& note) {
+    const PDFRect place(note.DictGet("Rect"_pdf));
+    for (const PDFObj& look : GetPDFAppearances(note)) {
+      const PDFRect box = PDFRect(look.DictGet("BBox"_pdf));
+      const PDFMatrix matrix = ReadPDFMatrix(look.DictGet("Matrix"_pdf));
+      const double width =
+                       std::abs(matrix.a) * box.GetWidth() + std::abs(matrix.c) * box.GetHeight(),
+                   height =
+                       std::abs(matrix.b) * box.GetWidth() + std::abs(matrix.d) * box.GetHeight();
+      const double stretch = std::max(place.GetWidth() / width, place.GetHeight() / height);
+      AddContent(look, {stretch, 0, 0, stretch}, 1);
+    }
+  }
+  // False where reading it ends at a limit: then drawing it may not end.
+  bool Read(BVStream* data) {
+    constexpr i64 kMany = 1'000'000;
+    return TryPDFEntry([&] { Run(data, nullptr); }) &&
+           (operators_ <= kMany || doc_->TakeFreeOperators(0));
+  }
+  i64 GetOperators() const { return operators_; }
+
+  Content drawn;
+
+ protected:
+  void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override {
+    ++operators_;
+    HandleOperator(op, operands, true);
+    const PDFOperator id = GetPDFOperator(op);
+    if (id == PDFOperator::kFont) LookAtFont(state_.GetFontObject());
+    if (operands.IsEmpty() || operands.Last().GetType() != PDFObj::kName) return;
+    const bool isPattern = id == PDFOperator::kFillColorN || id == PDFOperator::kStrokeColorN;
+    if (id == PDFOperator::kExtGState) LookAtMask(operands.Last().GetName());
+    if (isPattern) LookAtPattern(operands.Last().GetName());
+  }
+  void OnPaint(const PDFPaintElement& element) override {
+    const PDFMatrix& matrix = state_.GetCTM();
+    if (element.IsForm()) AddContent(element.GetObject(), matrix, 1);
+    if (!element.IsImage()) return;
+    if (element.IsInlineImage()) {
+      drawn.pixels += CountPixelsOf(element.GetObject());
+      return;
+    }
+    // What draws pages picks one pixel for each place: from twice as many edges are the smoothest,
+    // and nearer to their place than from all. Each pixel of a slanted image is a path to it.
+    constexpr double kFine = 2, kPath = 10;
+    const bool isSlanted = IsSlanted(matrix);
+    const double fine = isSlanted ? 1 : kFine;
+    Add(drawn.images[all_.AddImage(element.GetObject())], isSlanted ? kPath : 1,
+        fine * std::hypot(matrix.a, matrix.b), fine * std::hypot(matrix.c, matrix.d));
+  }
+
+ private:
+  static constexpr i32 kMaxDepth = 30;
+
+  static void Add(Use& use, double times, double width, double height) {
+    use.times += times;
+    use.width = std::max(use.width, width);
+    use.height = std::max(use.height, height);
+  }
+  void AddContent(const PDFObj& content, const PDFMatrix& matrix, double times) {
+    if (depth_ == kMaxDepth) return;
+    const size_t place = all_.AddContent(content, this);
+    if (place == kOpen) return;  // it draws itself
+    const double stretch = FindStretch(matrix);
+    Add(drawn.contents[place], times, stretch, stretch);
+  }
+  // It is drawn each time that one sets it.
+  void LookAtMask(PDFAtom name) {
+    TryPDFEntry([&] {
+      const PDFObj mask = GetResource("ExtGState"_pdf, name).DictGet("SMask"_pdf);
+      const PDFObj form =
+          mask.GetType() == PDFObj::kDict ? PDFObj(mask.DictGet("G"_pdf)) : PDFObj();
+      if (form.GetType() == PDFObj::kStream) AddContent(form, state_.GetCTM(), 1);
+    });
+  }
+  // A tile is drawn once, and copied. It lies on the page or form, wherever that paints with it.
+  void LookAtPattern(PDFAtom name) {
+    TryPDFEntry([&] {
+      const PDFObj pattern = GetResource("Pattern"_pdf, name);
+      if (pattern.GetType() != PDFObj::kStream) return;
+      AddContent(pattern, ReadPDFMatrix(pattern.DictGet("Matrix"_pdf)), 0);
+    });
+  }
+  // Nobody looks at how large the glyphs draw theirs.
+  void LookAtFont(const PDFObj& font) {
+    if (!IsFontOfDrawings(font) || !all_.fonts_.Add(font)) return;
+    TryPDFEntry([&] {
+      const PDFObj list = font.DictGet("Resources"_pdf).DictGet("XObject"_pdf);
+      for (i32 i = 0; list.GetType() == PDFObj::kDict && i < list.DictSize(); ++i) {
+        Add(drawn.images[all_.AddImage(list.DictValueAt(i))], 0, HUGE_VAL, HUGE_VAL);
+      }
+    });
+  }
+
+  PDFDrawnImages& all_;
+  const i32 depth_;
+  i64 operators_ = 0;
+};
+
+size_t PDFDrawnImages::AddImage(const PDFObj& image) {
+  const auto [place, isNew] = imagePlaces_.try_emplace(image.GetSameHash(), images_.size());
+  if (isNew) images_.push_back({image, {}});
+  return place->second;
+}
+
+size_t PDFDrawnImages::AddContent(const PDFObj& content, Scan* drawnBy) {
+  constexpr double kPixelsOfOperator = 250;  // that take as long
+  const bool borrows = content.DictGet("Resources"_pdf).IsNull();
+  const u64 resources = borrows ? drawnBy->GetResources(false).GetSameHash() : 0;
+  const auto [place, isNew] = contentPlaces_.try_emplace({content.GetSameHash(), resources}, kOpen);
+  if (!isNew) return place->second;
+  Scan scan(content, drawnBy, *this);
+  const bool isRead = scan.Read(OpenPDFContentStream(content, kIgnoreDamage).Get());
+  scan.drawn.object = content;
+  scan.drawn.pixels += kPixelsOfOperator * static_cast<double>(scan.GetOperators());
+  if (!isRead) scan.drawn.pixels = HUGE_VAL;
+  contents_.push_back(std::move(scan.drawn));
+  return place->second = contents_.size() - 1;
+}
+
+void PDFDrawnImages::AddPage(const PDFObj& page, double resolution) {
+  Scan scan(page, nullptr, *this);
+  scan.Read(OpenPDFPageContents(page.DictGet("Contents"_pdf), kIgnoreDamage).Get());
+  ForEachGoodEntry(GetPDFAnnotations(page), [&](const PDFObj& note) { scan.AddNote(note); });
+  pages_.emplace_back(contents_.size(), resolution);
+  contents_.push_back(std::move(scan.drawn));
+}
+
+// Whatever draws others has its own uses by the time that these get theirs.
+void PDFDrawnImages::FindUses() {
+  std::vector<Use> uses(contents_.size());
+  const auto add = [](Use& use, const Use& own, const Use& by) {
+    use.times += own.times * by.times;
+    use.width = std::max(use.width, own.width * by.width);
+    use.height = std::max(use.height, own.height * by.height);
+  };
+  for (const auto& [place, resolution] : pages_) uses[place] = {1, resolution, resolution};
+  for (Image& image : images_) image.use = {};
+  for (size_t i = contents_.size(); i-- > 0;) {
+    for (const auto& [place, use] : contents_[i].contents) add(uses[place], use, uses[i]);
+    for (const auto& [place, use] : contents_[i].images) add(images_[place].use, use, uses[i]);
+  }
+}
+
+bool PDFDrawnImages::Fit() {
+  constexpr double kWorthIt = 1e8;  // pixels, which take a second
+  FindUses();
+  PDFSmallerImages smaller;
+  bool isAny = false;
+  const auto fit = [](double length) { return static_cast<i32>(std::clamp(length, 1., 1e6)); };
+  for (const Image& image : images_) {
+    const PDFImageSize size{fit(image.use.width), fit(image.use.height)};
+    const double saved = CountPixelsOf(image.object) - 2. * size.width * size.height;
+    if (image.use.times * saved > kWorthIt) isAny |= smaller.Replace(image.object, size);
+  }
+  return isAny;
+}
+
+std::vector<double> PDFDrawnImages::CountPixels() const {
+  std::vector<double> pixels, images;
+  for (const Image& image : images_) images.push_back(CountPixelsOf(image.object));
+  const auto add = [](double& sum, const std::map<size_t, Use>& uses,
+                      const std::vector<double>& sizes) {
+    for (const auto& [place, use] : uses) {
+      if (use.times > 0) sum += use.times * sizes[place];
+    }
+  };
+  for (const Content& content : contents_) {
+    double sum = content.pixels;
+    add(sum, content.contents, pixels);
+    add(sum, content.images, images);
+    pixels.push_back(sum);
+  }
+  std::vector<double> result;
+  for (const auto& page : pages_) result.push_back(pixels[page.first]);
+  return result;
+}
