@@ -146,6 +146,18 @@ bool DropOwnProfiles(const BVArray<PDFObj>& spaces, const BVString& pressFile) {
   return isChanged;
 }
 
+// Ghostscript complains of each that leads nowhere, such as a missing title, and nobody could tell
+// whether something of a page is missing.
+bool DropDeadEntries(const PDFObj& dict) {
+  bool isChanged = false;
+  for (i32 i = dict.GetType() == PDFObj::kDict ? dict.DictSize() : 0; i-- > 0;) {
+    if (!dict.DictValueAt(i).IsRef() || !dict.DictValueAt(i).IsNull()) continue;
+    dict.DictRemove(dict.DictKeyAt(i));
+    isChanged = true;
+  }
+  return isChanged;
+}
+
 // Ghostscript draws the whole media box, but paints inside the crop box alone.
 bool ShowBleed(const PDFObj& page) {
   const PDFObj sheet = GetPDFPageAttribute(page, "MediaBox"_pdf);
@@ -165,6 +177,8 @@ Source::Source(const Request& request, bool keepsAnnotations)
   bool isChanged = !document_->GetEncrypt().IsNull();
   // And it finds no page that stands in several places.
   isChanged |= SeparatePDFPages(document_.Get());
+  isChanged |= DropDeadEntries(document_->GetRoot());
+  isChanged |= DropDeadEntries(document_->GetTrailerInfo());
   info_.Analyze(document_);
   drawing.document = file;
   const double resolution = request.Get("--RasterResolution").ToDouble();
