@@ -777,6 +777,17 @@ TEST_F(Pages, HavePicturesThatLoseNothing) {
   }
 }
 
+// Those that were drawn as a whole are pictures like others by then.
+TEST_F(Pages, ThatWereDrawnMayBecomeJPEG) {
+  for (const char* key : {"TR_Reduce", "TR_Rasterize"}) Set(key, "1");
+  ASSERT_EQ(Convert("drawn.pdf"), "");
+  ASSERT_EQ(Text("drawn.pdf").find("/DCTDecode"), std::string::npos);
+  ChooseDevices("1", "default_cmyk.icc", "ps_cmyk.icc");
+  Set("ImageCompressionMethod", "JPEG");
+  ASSERT_EQ(Convert("out.pdf", "drawn.pdf"), "");
+  EXPECT_NE(Text("out.pdf").find("/DCTDecode"), std::string::npos);
+}
+
 // A brand has its colour also on pages where others are mixed.
 TEST_F(Pages, HaveTheColorsThatRulesChose) {
   Put("in.pdf",

@@ -406,7 +406,18 @@ void PDFImages::Conversion::SetSamples(const BVPtr<PDFConvertedImageData>& data,
   image_.SetStreamData(data, false);
 }
 
+// The pictures of what is mixed on flattened pages have flat ground, which JPEG data would show in
+// steps beside the objects of the page. Pages that were drawn as a whole are packed likewise, but
+// need no mask.
+bool PDFImages::Conversion::ShowsMixture() const {
+  const PDFObj filter = Get("Filter"_pdf);
+  return PDFFilterListContains(filter, "FlateDecode"_pdf) &&
+         PDFFilterListContains(filter, "RunLengthDecode"_pdf) &&
+         Get("Mask"_pdf).GetType() == PDFObj::kStream;
+}
+
 PDFObj PDFImages::Conversion::ChooseFilter() const {
+  if (ShowsMixture()) return "FlateDecode"_pdf;
   const bool isCombined = processor_.GetCombinations().IsResult(source_);
   return processor_.GetCompressionFilter(Get("Filter"_pdf), false, converted_.space, isCombined,
                                          samples_.resultBits);

@@ -44,6 +44,7 @@ class PDFImages::Conversion {
   void WritePositions();
   void SetSamples(const BVPtr<PDFConvertedImageData>& data, const PDFObj& filter) const;
   i32 GetResultBits() const;
+  bool ShowsMixture() const;
   PDFObj ChooseFilter() const;
   BVPtr<PDFConvertedImageData> NewData() const;
   void ConvertSoftMask();
