@@ -697,6 +697,31 @@ TEST_F(Pages, PrintMixedLightAsThatBesideItInDocumentsForAPress) {
   }
 }
 
+// Text may have ways of its own: what it is mixed with has those of pictures all the same.
+TEST_F(Pages, ShowMixedColorsAsThoseBesideThemWhateverIsSetForText) {
+  constexpr const char* kCases[][5] = {
+      {"PreserveText", "0", "", "1 .5 .5 rg", "1 0 0 rg"},
+      {"PreserveText", "2", "ps_cmyk.icc", "1 .5 .5 rg", "1 0 0 rg"},
+      {"PreservePureBlack", "2", "srgb.icc", "0 0 0 .5 k", "0 0 0 1 k"}};
+  for (const auto& [key, type, destination, painted, mixed] : kCases) {
+    Put("in.pdf",
+        MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                 "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                 "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<</ca .5>>>>"
+                 "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>>>",
+                 MakeStreamObject("", painted + std::string(" 0 0 50 60 re f /Half gs ") + mixed +
+                                          " 60 9 60 51 re f BT /F 9 Tf 60 2 Td (x) Tj ET")}));
+    ChooseDevices(type, "default_cmyk.icc", destination);
+    Set("TR_Reduce", "1");
+    Set(key, "1");
+    ASSERT_EQ(Convert("flat.pdf"), "");
+    EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+    for (const auto& [ink, plate] : Separate("flat.pdf", 1)) {
+      EXPECT_NEAR(plate->GetRow(30)[90], plate->GetRow(30)[30], 3) << key << type << ink;
+    }
+  }
+}
+
 // Light meets inks in those of the press, and what the press needs comes after that.
 TEST_F(Pages, HaveTheirCurvesWhereLightMeetsInks) {
   const std::string curves = PutCurves();

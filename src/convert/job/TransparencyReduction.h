@@ -62,7 +62,7 @@ class TransparencyReduction {
   void AddPressInks(BVProfileSpec press, BVArray<BVString>& arguments) const;
   i32 FindInkLimit() const;
   bool Flatten(bool losesOverprint, const BVProfileSpec& press, i32 inkLimit,
-               bool keepsBlack = false);
+               bool isConvertedNext = false);
   BVFileSpec LeaveOutNeighbors(const BVFileSpec& file);
   void Rasterize(const PDFInfo& converted);
   BVString ChooseColorSpace(const PDFInfo& converted) const;
