@@ -6,8 +6,7 @@
 //   const BVJobMemory::Scope scope(BVJobMemory::ForFile(path));  // where the job begins
 //
 // Steps and threads that begin meanwhile count for the same job. Pixels have limits of their own,
-// and so have the codecs of other libraries. What the job runs, such as `qrun`, is another process:
-// there is no account in it unless it begins one itself.
+// and so have the codecs of other libraries. `qrun` is another process, with an account of its own.
 #pragma once
 
 #include <atomic>

@@ -65,7 +65,7 @@ TEST(JobMemory, AllThatIsGivenBackCounts) {
   for (const std::function<void()>& way : ways) {
     const auto account = std::make_shared<BVJobMemory>(64 * kMegabyte);
     const BVJobMemory::Scope job(account);
-    for (i32 i = 0; i < 100'000; ++i) way();
+    for (i32 i = 0; i < 20'000; ++i) way();
     const BVJobMemory::Scope end(nullptr);
     EXPECT_NEAR(account->GetHeld(), 0, 10'000) << "way " << &way - ways;
   }

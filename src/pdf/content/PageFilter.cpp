@@ -48,10 +48,7 @@ PDFPageFilter::PDFPageFilter(const PDFObj& content, const PDFGraphicState& initi
       doc_(NeedOwner(content)),
       parent_(parent),
       initialState_(initialState),
-      maxOperands_(kPDFMaxOperands.Get()),
-      maxHeld_(kPDFFreeHolding + doc_->GetInputSize() * static_cast<u64>(kPDFMaxHolding.Get())),
       maxNesting_(static_cast<i32>(kPDFMaxNesting.Get())),
-      maxOpenStates_(static_cast<i32>(kPDFMaxOpenStates.Get())),
       inlineBytesLeft_(
           std::min(kPDFMaxDecodedBytes.Get(),
                    kPDFFreeImageRepacking +
@@ -170,9 +167,6 @@ void PDFPageFilter::ReadOperators(BVByteReader& input) {
     PDFObj value = ReadObject(input, found);
     if (!found) return;
     if (!value.IsKeyword() || ReadOddPDFNumber(value)) {
-      if (operands.GetCount() >= maxOperands_) {
-        ThrowPDFError(pdfSynErrSyntax, "Too many operands", kSource, __LINE__);
-      }
       operands.Add(std::move(value));
       continue;
     }

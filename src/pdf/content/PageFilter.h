@@ -128,13 +128,9 @@ class PDFPageFilter : public BVObject {
   // Where the interpreter stands. Who goes through elements again that were collected before puts
   // it back to where they begin, and afterwards to where it was. The two take turns, as a copy of
   // deep states would be made anew with the next change.
-  struct SavedState {
-    PDFGraphicState state;
-    u64 size;  // bytes that it and those below it take
-  };
   struct Position {
     PDFGraphicState state{nullptr};
-    BVArray<SavedState> savedStates;
+    BVArray<PDFGraphicState> savedStates;
     PDFPath path;
     PDFTextPosition textPosition;
     BVArray<PDFObj> markedContent;
@@ -152,7 +148,7 @@ class PDFPageFilter : public BVObject {
   PDFPageFilter* const parent_;
   BVPtr<BVReport> report_;
   PDFGraphicState state_;
-  BVArray<SavedState> savedStates_;  // one for each open "q"
+  BVArray<PDFGraphicState> savedStates_;  // one for each open "q"
   const PDFGraphicState initialState_;
   PDFElementList elements_;
   PDFPath path_;  // as far as it has been built
@@ -214,9 +210,7 @@ class PDFPageFilter : public BVObject {
   i64 work_ = 0;                        // of the last operators; a costly one counts as many
   i32 damageCount_ = 0, errorCount_ = 0;
   // What is left of the limits for hostile content.
-  const i64 maxOperands_;
-  const u64 maxHeld_;  // bytes of elements
-  const i32 maxNesting_, maxOpenStates_;
+  const i32 maxNesting_;
   i64 inlineBytesLeft_;
   const i64 maxOperators_;  // for each packed byte
 };

@@ -1,5 +1,6 @@
 #include "pdf/content/PageFilter_test.h"
 
+#include "base/core/JobMemory.h"
 #include "base/settings/Report.h"
 #include "pdf/content/Operators.h"
 
@@ -29,8 +30,7 @@ TEST(PDFPageFilter, ContentComesBackAsItWas) {
   for (const auto& c : cases) EXPECT_EQ(TestPage().Run(c.content), c.written) << c.content;
 }
 
-// Programs forget to end marked content, which costs nothing. States and layers that are never
-// closed would take all memory.
+// Programs forget to end marked content and to restore states, which costs little.
 TEST(PDFPageFilter, WhatIsNeverClosedHasALimit) {
   const struct {
     const char *opening, *closing;
@@ -38,8 +38,7 @@ TEST(PDFPageFilter, WhatIsNeverClosedHasALimit) {
   } cases[] = {{"/P<</MCID 1>>BDC ", "EMC ", 50000, 0},
                {"/OC/L BDC/P BMC ", "EMC EMC ", 4000, 0},
                {"/OC/L BDC/P BMC ", "", 10000, BVError::PDFError},
-               {"q ", "Q ", 9000, 0},
-               {"q ", "", 300000, BVError::PDFError}};
+               {"q ", "", 300000, 0}};
   for (const auto& c : cases) {
     std::string content, closing;
     for (i32 i = 0; i < c.count; ++i) content += c.opening, closing += c.closing;
@@ -86,13 +85,10 @@ TEST(PDFPageFilter, WhatCannotBeCarriedOutIsLeftOut) {
 }
 
 TEST(PDFPageFilter, StreamsAreLetGoAfterAnError) {
-  const std::string operands = [] {
-    std::string text;
-    for (i32 i = 0; i < 100001; ++i) text += "1 ";
-    return text;
-  }();
+  std::string layers;
+  for (i32 i = 0; i < 10002; ++i) layers += "/OC/L BDC ";
   TestPage page;
-  const BVPtr<BVBuffer> input = BVNew<BVBuffer>(operands.data(), operands.size());
+  const BVPtr<BVBuffer> input = BVNew<BVBuffer>(layers.data(), layers.size());
   const BVPtr<BVBuffer> output = BVNew<BVBuffer>();
   EXPECT_ERROR(BVError::PDFError, page.filter.Run(input.Get(), output.Get()));
   EXPECT_EQ(input->GetRefCount(), 1u);
@@ -274,18 +270,19 @@ std::string Repeat(const char* text, i32 count) {
 }
 
 // A few kilobytes of packed content hold millions of each.
-TEST(PDFPageFilter, HoldsNoMoreThanMemoryAllows) {
+TEST(PDFPageFilter, HoldsNoMoreThanTheJobMay) {
   const struct {
     const char* begin;
     std::string rest;
   } cases[] = {
       {"0 0 m ", Repeat("h ", 1400000)},
-      {"[", Repeat("1 ", 4500000) + "]"},
-      {"[", Repeat("1 ", 100000) + "] 0 d " + Repeat("q 1 w q 2 w ", 200)},
+      {"", Repeat("1 ", 9000000)},
+      {"[", Repeat("1 ", 9000000) + "]"},
   };
   for (const auto& [begin, rest] : cases) {
     TestPage page;
-    EXPECT_ERROR(BVError::PDFError, page.Run(begin + rest)) << rest.substr(0, 3);
+    const BVJobMemory::Scope memory(std::make_shared<BVJobMemory>(16 << 20));
+    EXPECT_ERROR(BVError::MemFullErr, page.Run(begin + rest)) << begin << rest.substr(0, 3);
   }
 }
 

@@ -472,9 +472,7 @@ PDFObj PDFDoc::ParseValue(BVByteReader& input, bool* found, bool keepsNotes, boo
     }
     return ReadToken(input, token, kAny, false);
   };
-  u64 tokensLeft = kPDFFreeTokens + inputSize_;
   for (bool more = isThere; more; more = readNext()) {
-    if (--tokensLeft == 0) RaisePDFSyntax("An array or dictionary is too long", __LINE__);
     if (!token.IsKeyword()) {
       items.Add(std::move(token));
       continue;

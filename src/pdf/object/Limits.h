@@ -1,4 +1,5 @@
-// What the PDF code accepts from files of strangers. Each limit is a global option of the given
+// What the PDF code accepts from files of strangers, beside what a job may hold in memory (see
+// JobMemory.h). Each limit is a global option of the given
 // name, so that a host which trusts its files may raise it; without the option the value here
 // holds. Get takes a lock: ask once for each document, stream or image, not in a loop.
 #pragma once
@@ -32,9 +33,6 @@ inline constexpr i64 kPDFFreeUnpacking = i64{16} << 20;
 // are read of a document.
 inline constexpr PDFLimit kPDFMaxContentUnpacking{"PDFMaxContentUnpacking", 200};
 inline constexpr u64 kPDFFreeContent = u64{32} << 20, kPDFFreeContents = u64{128} << 20;
-// Numbers, names and brackets that one array or dictionary may have, on top of one for each byte of
-// the file: page content can hold an array of gigabytes in a few kilobytes.
-inline constexpr u64 kPDFFreeTokens = u64{4} << 20;
 // Bytes that each byte of a stream may unpack to where filters stand upon filters, on top of some
 // that are free: blank images take much room, but a byte of page content up to 60 bytes of memory.
 // One filter alone reaches no more; each further one multiplies it.
@@ -73,14 +71,3 @@ inline constexpr PDFLimit kPDFMaxJPEGScans{"PDFMaxJPEGScans", 500};
 // ten where they repeat large symbols; hostile ones have fifty, each of which costs a microsecond.
 inline constexpr PDFLimit kPDFMaxOperators{"PDFMaxOperators", 10};
 inline constexpr i64 kPDFFreeOperators = 4000000;
-// Operands in front of one operator of page content.
-inline constexpr PDFLimit kPDFMaxOperands{"PDFMaxOperands", 100000};
-// Bytes of memory that the elements of a content which are held at once may take for each byte of
-// the file, on top of some that are free. A path is held until it is painted: in real files each of
-// its lines has several bytes, packed as they are, and takes some 250 bytes of memory.
-inline constexpr PDFLimit kPDFMaxHolding{"PDFMaxHolding", 200};
-inline constexpr u64 kPDFFreeHolding = u64{256} << 20;
-// Graphics states that a content saves within each other. Real pages have some dozens, or thousands
-// where a program forgets to restore them.
-inline constexpr PDFLimit kPDFMaxOpenStates{"PDFMaxOpenStates", 200000};
-inline constexpr u64 kPDFMaxOpenStateBytes = u64{256} << 20;
