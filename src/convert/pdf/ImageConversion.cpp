@@ -219,7 +219,9 @@ void PDFImages::Conversion::Report() const {
 
 // Programs write two colours with one bit, or with a palette.
 bool PDFImages::Conversion::IsLineArt() const {
-  return samples_.bits == 1 || (IsIndexed(space_) && space_.ArrayAt(2).GetInt() <= 1);
+  if (samples_.bits == 1 || !IsIndexed(space_)) return samples_.bits == 1;
+  const PDFObj& highest = space_.ArrayAt(2);  // a damaged palette is told of when it is converted
+  return highest.GetType() == PDFObj::kInt && highest.GetInt() <= 1;
 }
 
 void PDFImages::Conversion::Request() {
