@@ -2922,6 +2922,56 @@ TEST_F(Pages, ShareThePictureOfWhatAllOfThemMix) {
   EXPECT_NE(Text("words.txt").find("Second"), std::string::npos);
 }
 
+// Most programs write the logo of a letter anew for each of them.
+TEST_F(Pages, ShareThePictureOfCopiesThatLookTheSame) {
+  const struct {
+    const char *color, *layer;
+    i32 model;  // the page that has the same picture, or 0 for none
+  } cases[] = {{"0 0 0 1", "4 0 R", 1},
+               {"0 0 0 1", "4 0 R", 1},
+               {"0 1 0 0", "4 0 R", 3},
+               {"0 0 0 1", "5 0 R", 0},
+               {"0 1 0 0", "4 0 R", 3}};
+  std::vector<std::string> objects = {
+      "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[4 0 R 5 0 R]/D<</OFF[5 0 R]>>>>>>", "",
+      "<</ca .5>>", "<</Type/OCG/Name(Logo)>>", "<</Type/OCG/Name(Logo)>>"};
+  std::string pages;
+  i32 count = 0;
+  for (const auto& c : cases) {
+    const std::string number = std::to_string(count++);
+    const auto refer = [&objects](size_t next) {
+      return " " + std::to_string(objects.size() + next) + " 0 R";
+    };
+    pages += refer(1);
+    objects.push_back("<</Type/Page/Parent 2 0 R/Resources<</XObject<</Logo" + refer(2) +
+                      ">>/Properties<</Layer " + c.layer + ">>>>/Contents" + refer(3) + ">>");
+    objects.push_back(MakeStreamObject("/Subtype/Form/BBox[0 0 90 60]/StructParent " + number +
+                                           "/Resources<</ExtGState<</Half 3 0 R>>>>",
+                                       std::string("/Half gs ") + c.color + " k 10 10 30 20 re f"));
+    objects.push_back(
+        MakeStreamObject("", "/Figure<</MCID " + number + ">>BDC /OC/Layer BDC /Logo Do EMC EMC"));
+  }
+  objects[1] =
+      "<</Type/Pages/Kids[" + pages + "]/MediaBox[0 0 90 60]/Count " + std::to_string(count) + ">>";
+  Put("letters.pdf", MakePDF(objects));
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("out.pdf", "letters.pdf"), "");
+  const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+  document->Open(MakeInput(Text("out.pdf")));
+  std::map<i32, u32> pictures;
+  for (i32 i = 0; i < count; ++i) {
+    SCOPED_TRACE(i);
+    ExpectSame(Separate("out.pdf", i + 1), Separate("letters.pdf", i + 1), 1);
+    if (!cases[i].model) continue;
+    const PDFObj resources = GetPDFPages(document.Get())[i].DictGet("Resources"_pdf);
+    const PDFObj images = resources.DictGet("XObject"_pdf);
+    ASSERT_EQ(images.DictSize(), 1);
+    const u32 picture = images.DictValueAt(0).GetObjNum();
+    EXPECT_EQ(pictures.try_emplace(cases[i].model, picture).first->second, picture);
+  }
+  EXPECT_NE(pictures[1], pictures[3]);
+}
+
 // Spot colours take the same before and after, and say nothing about a press.
 TEST_F(Pages, TellHowMuchInkTheyTake) {
   double covered = 0;  // pixels of full ink

@@ -13,6 +13,7 @@
 #include "pdf/content/PaintScan.h"
 #include "pdf/content/SparseContent.h"
 #include "pdf/content/TextWidths.h"
+#include "pdf/document/EqualObjects.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/PageContents.h"
 #include "pdf/document/PageTree.h"
@@ -102,6 +103,9 @@ void PDFPageParts::Objects::FindLower(const PDFRect& page, const std::vector<PDF
 
 class PDFMixedObjects {
  public:
+  explicit PDFMixedObjects(PDFEqualObjects* equalObjects) : equal(equalObjects) {}
+
+  PDFEqualObjects* const equal;  // may be null
   PDFPaintEffects effects;
   std::map<u64, PDFObj> plainStates;
   std::map<u64, PDFOpaqueImage> images;
@@ -122,8 +126,8 @@ class PDFMixedObjects {
   std::vector<PDFObj> held_;
 };
 
-std::shared_ptr<PDFMixedObjects> NewPDFMixedObjects() {
-  return std::make_shared<PDFMixedObjects>();
+std::shared_ptr<PDFMixedObjects> NewPDFMixedObjects(PDFEqualObjects* equal) {
+  return std::make_shared<PDFMixedObjects>(equal);
 }
 
 void FinishPDFTags(PDFMixedObjects& known) {
@@ -184,6 +188,10 @@ class Parting : public PDFPaintScan {
     explicit Output(Parting& part) : part_(part) {}
     void Write(PDFAtom op, const BVArray<PDFObj>& operands) override {
       if (op == "BDC"_pdf && part_.IsTornApart(operands)) return part_.WriteTag(operands);
+      if (op == "BDC"_pdf && part_.IsUselessTag(operands)) {
+        part_.WriteOperands({operands[0], PDFObj::NewDict()});
+        return part_.WriteOperator(op);
+      }
       part_.NoteUse(op, operands);
       part_.WriteOperands(operands);
       part_.WriteOperator(op);
@@ -229,6 +237,10 @@ class Parting : public PDFPaintScan {
 
   i32 GetTagNumber(const BVArray<PDFObj>& operands);
   bool IsTornApart(const BVArray<PDFObj>& operands);
+  // The lower part is drawn, and its tags may be all that tells it from others.
+  bool IsUselessTag(const BVArray<PDFObj>& operands) {
+    return part_ == Part::kLower && GetTagNumber(operands) >= 0;
+  }
   void WriteTag(const BVArray<PDFObj>& operands);
   void NoteUse(PDFAtom op, const BVArray<PDFObj>& operands);
   void Use(PDFAtom category, const PDFObj& name);
@@ -449,7 +461,9 @@ const PDFOpaqueImage& Parting::FindOpaqueImage(const PDFObj& image) {
 
 // Something that was made here.
 void Parting::Draw(const PDFObj& object) {
-  const PDFAtom name = doc_->InternName(BVString::Format("Part%u", object.GetObjNum()));
+  const bool isCompared = part_ == Part::kLower && known_.equal;
+  const u32 number = (isCompared ? known_.equal->FindFirst(object) : object).GetObjNum();
+  const PDFAtom name = doc_->InternName(BVString::Format("Part%u", number));
   used_[{"XObject"_pdf, name}] = object;
   output_.BeginObject();
   WriteOperands({PDFObj(name)});
@@ -666,9 +680,12 @@ BVString PDFPageParts::LeaveLower(const PDFObj& page) const {
   Writer writer(*objects_, *known_, page);
   const BVString content = writer.Write(Part::kLower);
   writer.Finish(content);
-  PDFDoc& document = *page.GetOwner();
-  return content + document.ObjectToString(page.DictGet("Resources"_pdf)) +
-         document.ObjectToString(page.DictGet("Group"_pdf));
+  BVString text = content;
+  for (const PDFAtom key : {"Resources"_pdf, "Group"_pdf}) {
+    const PDFObj entry = page.DictGet(key).Resolve();
+    text += page.GetOwner()->ObjectToString(known_->equal ? known_->equal->Unite(entry) : entry);
+  }
+  return text;
 }
 
 BVString PDFPageParts::LeaveOpaque(const PDFObj& page) const {

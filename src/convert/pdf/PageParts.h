@@ -15,6 +15,7 @@
 // What was found out about the forms, images and patterns of a document, and what became of them.
 // It lasts for all its pages, which often share them.
 class PDFMixedObjects;
+class PDFEqualObjects;
 
 class PDFPageParts {
  public:
@@ -44,6 +45,8 @@ class PDFPageParts {
   std::shared_ptr<PDFMixedObjects> known_;
 };
 
-std::shared_ptr<PDFMixedObjects> NewPDFMixedObjects();
+// With `equal`, which is lent, lower parts answer the same text also where each page has its own
+// copies of what they paint. It serves their document.
+std::shared_ptr<PDFMixedObjects> NewPDFMixedObjects(PDFEqualObjects* equal = nullptr);
 // Once all pages are left opaque: the structure of the document hears of their torn contents.
 void FinishPDFTags(PDFMixedObjects& known);
