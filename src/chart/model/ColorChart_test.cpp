@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "base/core/Error_test.h"
+#include "base/core/JobMemory.h"
 #include "base/platform/Platform_test.h"
 #include "color/cie/ColorDifference.h"
 #include "color/space/Colors.h"
@@ -158,6 +159,22 @@ TEST_F(ChartFiles, AFileThatCannotBeReadLeavesTheChart) {
     EXPECT_ERROR(BVError::FormatErr, chart.LoadFile(BVFileSpec(Put(name, text).c_str())));
     EXPECT_EQ(chart.GetData(kColorLab), kLabs) << name;
   }
+}
+
+// A part of the colours may be left out for other errors.
+TEST_F(ChartFiles, AChartThatHoldsTooMuchIsNotReadInPart) {
+  BVColorChart chart(kInks, kLabs);
+  std::string text =
+      "CGATS.17\nBEGIN_DATA_FORMAT\nLAB_L LAB_A LAB_B\nEND_DATA_FORMAT\nBEGIN_DATA\n";
+  for (i32 i = 0; i < 50000; ++i) text += "50 1 2\n";
+  const BVFileSpec file(Put("long.txt", text + "END_DATA\n").c_str());
+  {
+    const BVJobMemory::Scope memory(std::make_shared<BVJobMemory>(0));
+    EXPECT_ERROR(BVError::MemFullErr, chart.LoadFile(file));
+  }
+  EXPECT_EQ(chart.GetData(kColorLab), kLabs);
+  chart.LoadFile(file);
+  EXPECT_EQ(chart.GetData(kColorLab).GetCols(), 50000);
 }
 
 TEST_F(ChartFiles, WhatIsWrittenReadsBack) {
