@@ -2599,6 +2599,36 @@ TEST_F(Pages, ShowTilesWhereTheyLie) {
   EXPECT_EQ(row[557], row[1]);
 }
 
+// Ghostscript draws them far too dark where it mixes plates in RGB.
+TEST_F(Pages, KeepHalfOpaqueTilesBesideInksOnAScreen) {
+  const std::string inks =
+      "/Resources<</ColorSpace<</Fern[/Separation/Fern/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1"
+      "/C0[0 0 0 0]/C1[.7 .1 .9 .1]>>]>>>>";
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Group<</S/Transparency/CS/DeviceCMYK>>"
+               "/Resources<</ExtGState<</Half<</ca .5>>>>/Pattern<</Tile 5 0 R>>/Font<</F 6 0 R>>"
+               ">>>>",
+               MakeStreamObject("",
+                                ".1 .45 .5 0 k 0 0 50 60 re f /Half gs /Pattern cs /Tile scn "
+                                "60 0 40 60 re f BT /F 20 Tf 100 0 Td (a) Tj ET"),
+               MakeStreamObject("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 9"
+                                "/YStep 9/Resources<<>>",
+                                ".2 .9 1 0 k 0 0 9 9 re f"),
+               "<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/CharProcs<</a "
+               "7 0 R>>/Encoding<</Differences[97/a]>>/FirstChar 97/LastChar 97/Widths[1]" +
+                   inks + ">>",
+               MakeStreamObject("", "1 0 d0 /Fern cs 1 scn 0 0 1 1 re f")}));
+  ChooseDevices("2", "default_cmyk.icc", "srgb.icc");
+  for (const char* key : {"PreserveText", "TR_Reduce"}) Set(key, "1");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+  for (const auto& [ink, plate] : Separate("flat.pdf", 1)) {
+    EXPECT_NEAR(plate->GetRow(30)[80], plate->GetRow(30)[30], 20) << ink;
+  }
+}
+
 TEST_F(Pages, MixLightOfADeviceAndOfAProfile) {
   Put("in.pdf",
       MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
