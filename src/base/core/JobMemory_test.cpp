@@ -10,7 +10,7 @@
 #include "base/core/Error_test.h"
 #include "base/core/Progress.h"
 #include "base/io/Stream.h"
-#include "base/platform/Parallel.h"
+#include "base/platform/SideThread.h"
 
 namespace {
 
@@ -81,8 +81,9 @@ TEST(JobMemory, WorkThatNeverAsksGetsNoMore) {
 
 TEST(JobMemory, ThreadsCountForTheJobThatStartedThem) {
   const BVJobMemory::Scope job(std::make_shared<BVJobMemory>(16 * kMegabyte));
-  EXPECT_ERROR(BVError::MemFullErr, ParallelFor(
-                                        4, 1, 4, [](i64, i64, i32) { Hold(20)(); }, [](i64) {}));
+  BVSideThread thread;
+  thread.Start(Hold(20));
+  EXPECT_ERROR(BVError::MemFullErr, thread.Wait());
 }
 
 }  // namespace
