@@ -165,7 +165,8 @@ class Flattening {
   void AddPicture(const Picture& picture);
   void Restore(const Mixture& mixture, const char* reason);
   void Restore(const Mixture& mixture, bool isSlow) {
-    Restore(mixture, isSlow ? "drawing it takes too long" : "Ghostscript cannot draw it");
+    Restore(mixture,
+            isSlow ? "drawing it takes too long or too much memory" : "Ghostscript cannot draw it");
   }
   Deadline GetDeadline(double part) const;
   void Note(i32 index, const BVString& text) {
@@ -451,7 +452,7 @@ bool IsDrawn(const PageFaults& faults, const BVFileSpec& image) {
 
 bool IsSlow(const PageFaults& faults, const BVFileSpec& image) {
   const auto fault = faults.find(image.GetPath().CStr());
-  return fault != faults.end() && fault->second.isSlow;
+  return fault != faults.end() && fault->second.isCostly;
 }
 
 // Pages that cannot be drawn stay as they came.

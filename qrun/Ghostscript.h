@@ -14,6 +14,8 @@
 struct PageDrawing {
   BVFileSpec document;  // without encryption
   double resolution = 600;
+  // Bytes that all programs may take which draw at the same time: honest maps need 420 MB.
+  i64 mostMemory = i64{768} << 20;
   u32 colorType = 0;         // RGB or GRAY; any other draws each ink of a page
   i32 spotColors = 0;        // how many the document has
   bool hasNamedInks = true;  // anywhere, be it spot colours or those of the process
@@ -45,9 +47,9 @@ struct PageRun {
 };
 
 struct PageFault {
-  BVString text;        // for people
-  bool isDrawn;         // but for what Ghostscript left out; else there is no image
-  bool isSlow = false;  // and was ended
+  BVString text;          // for people
+  bool isDrawn;           // but for what Ghostscript left out; else there is no image
+  bool isCostly = false;  // it was ended for its time or its memory
 };
 using PageFaults = std::map<std::string, PageFault>;  // by the paths of the images
 

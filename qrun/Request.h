@@ -11,6 +11,7 @@ struct Request {
   std::map<std::string, BVString> options;
   std::string task;  // the last of them, before the files
   BVFileSpec input, output;
+  u64 size = 0;  // of the input as it came
 
   BVString Get(const char* name) const {
     const auto option = options.find(name);

@@ -196,6 +196,8 @@ Source::Source(const Request& request, bool keepsAnnotations)
   isChanged |= DropDeadEntries(document_->GetTrailerInfo());
   info_.Analyze(document_);
   drawing.document = file;
+  constexpr u64 kForEachByte = 20;
+  drawing.mostMemory += static_cast<i64>(kForEachByte * request.size);
   const double resolution = request.Get("--RasterResolution").ToDouble();
   if (resolution > 0) drawing.resolution = resolution;
   drawing.isSmooth = request.Get("--RasterSmooth").ToBool();

@@ -53,6 +53,9 @@ Request ReadRequest(int count, char** arguments) {
   };
   request.input = makeFile(arguments[next]);
   request.output = makeFile(arguments[next + 1]);
+  std::error_code missing;
+  const auto size = std::filesystem::file_size(request.input.GetPath().CStr(), missing);
+  if (!missing) request.size = size;
   return request;
 }
 
@@ -140,6 +143,7 @@ int main(int count, char** arguments) {
     RegisterPDFFilters();
     RegisterJPXFilters();
     text = (request.task == "--reduce" ? Flatten(request) : SaveAsImages(request)).CStr();
+    BVJobMemory::Check();  // whatever came of it
   } catch (const BVError& error) {
     fault = error.GetText();
   } catch (const std::exception& error) {

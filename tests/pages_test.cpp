@@ -2552,6 +2552,38 @@ TEST_F(Pages, AreNotLeftTransparentForAFullDisk) {
   EXPECT_EQ(Text("said"), "Error: No room is left for temporary files\n");
 }
 
+// "tail" stands for a page that takes all memory that there is. The next one is in the same run.
+TEST_F(Pages, ThatTakeTooMuchMemoryCostNoOthers) {
+  const std::string page =
+      "<</Type/Page/Parent 2 0 R/Resources<</ExtGState<</Half<</ca .5>>>>>>/Contents ";
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 120 60]>>", page + "5 0 R>>",
+               page + "6 0 R>>", MakeStreamObject("", "/Half gs 1 0 0 rg 0 0 60 60 re f"),
+               MakeStreamObject("", "/Half gs 1 0 0 rg 9 0 60 60 re f")}));
+  PutProgram(
+      "gs", "case \"$*\" in *-r200*PageList=1*) printf '\\nPage 1\\n'; exec tail /dev/zero;; esac");
+  const TestVariable path("PATH", folder + ":" + std::getenv("PATH"));
+  BVString said;
+  RunQRun({"--RasterResolution=200", "--reduce", (folder + "in.pdf").c_str(),
+           (folder + "out.pdf").c_str()},
+          600, nullptr, &said);
+  EXPECT_STREQ(said.CStr(),
+               "Page 1: it is still transparent, since drawing it takes too long or too much "
+               "memory\n");
+}
+
+// The system may end a program for what others take.
+TEST_F(Pages, AreDrawnAgainWhereTheirProgramWasKilled) {
+  PutProgram("gs",
+             "[ -e '" + folder + "killed' ] || { touch '" + folder + "killed'; kill -9 $$; }");
+  const TestVariable path("PATH", folder + ":" + std::getenv("PATH"));
+  RunQRun({"--RasterResolution=72", "--Page=1", "--PageCount=1", "--saveasimage",
+           (folder + "in.pdf").c_str(), (folder + "page.tif").c_str()},
+          600, nullptr);
+  EXPECT_TRUE(Exists("killed") && Exists("page.tif"));
+}
+
 TEST_F(Pages, ThatTakeTooLongCostNoOthers) {
   const std::string group = "/Subtype/Form/BBox[0 0 600 600]/Group<</S/Transparency/I true>>",
                     page =
@@ -2569,7 +2601,9 @@ TEST_F(Pages, ThatTakeTooLongCostNoOthers) {
   BVString said;
   RunQRun({"--Timeout=30", "--reduce", (folder + "in.pdf").c_str(), (folder + "out.pdf").c_str()},
           600, nullptr, &said);
-  EXPECT_STREQ(said.CStr(), "Page 2: it is still transparent, since drawing it takes too long\n");
+  EXPECT_STREQ(said.CStr(),
+               "Page 2: it is still transparent, since drawing it takes too long or too much "
+               "memory\n");
   const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
   document->Open(BVNew<BVFile>(BVFileSpec((folder + "out.pdf").c_str()), BVFile::kRead));
   for (i32 i = 0; i < 3; ++i) {
