@@ -1458,8 +1458,12 @@ TEST_F(Pages, TellWhichMarksTheirNotesCost) {
 TEST_F(Pages, NeedGhostscript) {
   Set("TR_Reduce", "1");
   const TestVariable path("PATH", folder);
-  EXPECT_NE(Convert("out.pdf").find("install the package \"ghostscript\""), std::string::npos);
-  EXPECT_FALSE(Exists("out.pdf"));
+  // Hosts that ignore the end of their children learn no exit code.
+  for (const auto handler : {SIG_IGN, SIG_DFL}) {
+    std::signal(SIGCHLD, handler);
+    EXPECT_NE(Convert("out.pdf").find("install the package \"ghostscript\""), std::string::npos);
+    EXPECT_FALSE(Exists("out.pdf"));
+  }
 }
 
 // A stamp may hold the only object in an ink, which no page lists. Its name may be a long one.

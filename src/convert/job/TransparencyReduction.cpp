@@ -361,8 +361,9 @@ BVString TransparencyReduction::RunProgram(const BVArray<BVString>& arguments,
                                            std::initializer_list<const char*> faults) {
   BVString output;
   RunQRun(arguments, GetTimeout(), progress_, &output);
-  if (Contains(output, faults)) {
-    BVRaise(BVError::FlatteningFailed, "TransparencyReduction", __LINE__);
+  if (Contains(output, faults)) {  // as it may for a host that takes its code away
+    BVRaise(BVError::FlatteningFailed, "TransparencyReduction", __LINE__,
+            output.TrimChars().CStr());
   }
   for (const BVString& line : output.SplitAt('\n')) {
     if (line.Find("Page ") == 0 && line.FindChar(':') > 0) ReportPage(line);
