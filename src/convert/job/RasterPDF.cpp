@@ -156,6 +156,21 @@ bool IsMixedPDFAnnotation(PDFDoc& document, const PDFObj& annotation, PDFPaintEf
   return isMixed;
 }
 
+const std::vector<PDFRect>& PDFMixedNotes::Find(const PDFObj& page) {
+  const PDFObj list = page.DictGet("Annots"_pdf).Resolve();
+  const bool isList = list.GetOwnType() == PDFObj::kArray;
+  const auto [known, isNew] =
+      lists_.try_emplace(isList ? list.AsArray() : nullptr, Notes{list, {}});
+  std::vector<PDFRect>& places = known->second.places;
+  if (!isNew || !isList) return places;
+  for (const PDFObj& note : GetPDFAnnotations(page)) {
+    AskHost();
+    if (!IsMixedPDFAnnotation(*page.GetOwner(), note, effects_)) continue;
+    TryPDFEntry([&] { places.emplace_back(note.DictGet("Rect"_pdf)); });
+  }
+  return places;
+}
+
 RasterPDF::RasterPDF(const BVFileSpec& source, const BVProfileSpec& press)
     : document_(BVNew<PDFDoc>()), pressProfile_(press) {
   document_->OpenAndRepair(BVNew<BVFile>(source, BVFile::kRead), PDFDoc::kByXrefOrScan);

@@ -21,6 +21,20 @@ bool RemovePDFAnnotations(PDFDoc* document, const PDFObj& page, bool isShown);
 bool IsMixedPDFAnnotation(PDFDoc& document, const PDFObj& annotation, PDFPaintEffects& effects,
                           bool withComments = false);
 
+// Where annotations are that are mixed with a page. Pages may share a list of them.
+class PDFMixedNotes {
+ public:
+  const std::vector<PDFRect>& Find(const PDFObj& page);
+
+ private:
+  struct Notes {
+    PDFObj list;  // held, as another one could get its address
+    std::vector<PDFRect> places;
+  };
+  std::map<const PDFArray*, Notes> lists_;
+  PDFPaintEffects effects_;
+};
+
 class RasterPDF {
  public:
   // A document without encryption. It may lack the output intent that tells of its press.

@@ -56,20 +56,18 @@ void CheckWritten(const BVFileSpec& file) {
   BVRaise(BVError::FlatteningFailed, "TransparencyReduction", __LINE__, file.GetName().CStr());
 }
 
-bool HasMixedNotes(PDFDoc& document, const PDFObj& page, const BVArray<PDFObj>& notes,
-                   PDFPaintEffects& effects, bool withComments = false) {
-  return !IsPDFPageHidden(page) && std::any_of(notes.begin(), notes.end(), [&](const PDFObj& note) {
-    return IsMixedPDFAnnotation(document, note, effects, withComments);
-  });
-}
-
 // Notes that are printed may be mixed with a page that has nothing else transparent.
 bool HasMixture(PDFDoc& document, const PDFInfo& info, bool withComments) {
+  PDFPaintEffects effects;
+  const auto isMixed = [&](const PDFObj& note) {
+    return IsMixedPDFAnnotation(document, note, effects, withComments);
+  };
   const BVArray<PDFObj>& pages = info.GetPages();
   PDFAnnotationLists lists;
-  PDFPaintEffects effects;
   return info.HasTransparency() || std::any_of(pages.begin(), pages.end(), [&](const PDFObj& page) {
-           return HasMixedNotes(document, page, lists.GetNew(page), effects, withComments);
+           if (IsPDFPageHidden(page)) return false;
+           const BVArray<PDFObj> notes = lists.GetNew(page);
+           return std::any_of(notes.begin(), notes.end(), isMixed);
          });
 }
 
@@ -150,8 +148,7 @@ const TransparencyReduction::Mixture& TransparencyReduction::LookAtPage(i32 numb
     const PDFObj page = info_.GetPDFInfo().GetPages()[number - 1];
     const u32 effects = effects_.Find(page);
     const bool isBlended =
-        (effects & kPDFTransparent) ||
-        HasMixedNotes(info_.GetDocument(), page, GetPDFAnnotations(page), effects_);
+        (effects & kPDFTransparent) || (!IsPDFPageHidden(page) && !notes_.Find(page).empty());
     known->second = {isBlended, (effects & kPDFOverprinted) != 0};
   }
   return known->second;

@@ -12,6 +12,7 @@
 #include "convert/job/Job.h"
 #include "convert/job/Preprocessing.h"
 #include "convert/job/PressCurves.h"
+#include "convert/job/RasterPDF.h"
 #include "match/ICCColorMatcher.h"
 #include "pdf/document/Info.h"
 #include "pdf/document/PageRange.h"
@@ -92,7 +93,8 @@ class TransparencyReduction {
   const bool rasterizes_;
   std::map<i32, Mixture> mixtures_;  // of pages, by their numbers
   PDFPaintEffects effects_;          // of the document
-  BVPtr<BVICCProfile> lightLink_;    // of documents that mix inks and light, see MixedColors
+  PDFMixedNotes notes_;
+  BVPtr<BVICCProfile> lightLink_;  // of documents that mix inks and light, see MixedColors
   PressCurves curves_;
   BVFileSpec layers_;  // a document of those that are left alone; unnamed without any
   bool isFlattened_ = false, hasPictures_ = false;

@@ -168,16 +168,50 @@ class Scan : public PDFPaintScan {
   std::set<u64> spaces_;  // of a page
 };
 
-}  // namespace
+void ScanInto(const PDFObj& content, BVStream* data, PDFPageColors& colors) {
+  Scan(content, PDFGraphicState(), nullptr, colors).Run(data, nullptr);
+}
 
-PDFPageColors FindPDFPageColors(const PDFObj& page) {
-  PDFPageColors colors;
-  VisitPDFPageContents(page, [&colors](const PDFObj& content, BVStream* data) {
-    Scan(content, PDFGraphicState(), nullptr, colors).Run(data, nullptr);
-  });
-  std::set<u64> known;  // notes have those of the page, too
+void Join(PDFPageColors& colors, const PDFPageColors& others) {
+  for (const auto flag :
+       {&PDFPageColors::hasRGB, &PDFPageColors::hasCMYK, &PDFPageColors::hasLab,
+        &PDFPageColors::hasNamedInks, &PDFPageColors::hasText, &PDFPageColors::hasTones,
+        &PDFPageColors::hasGrayTones, &PDFPageColors::hasGrayPanels}) {
+    colors.*flag |= others.*flag;
+  }
+  if (colors.rgbSpace.IsNull()) colors.rgbSpace = others.rgbSpace;
+  colors.spaces.insert(colors.spaces.end(), others.spaces.begin(), others.spaces.end());
+}
+
+// Contents that are looked at one by one may have the same.
+void NameSpacesOnce(PDFPageColors& colors) {
+  std::set<u64> known;
   std::erase_if(colors.spaces, [&known](const PDFObj& space) {
     return !known.insert(space.GetSameHash()).second;
   });
+}
+
+}  // namespace
+
+PDFPageColors PDFPageColorFinder::Find(const PDFObj& page) {
+  PDFPageColors colors;
+  TryPDFEntry(
+      [&] { ScanInto(page, OpenPDFPageContents(page.DictGet("Contents"_pdf)).Get(), colors); });
+  const PDFObj list = page.DictGet("Annots"_pdf).Resolve();
+  if (list.GetOwnType() == PDFObj::kArray) {
+    const auto [known, isNew] = notes_.try_emplace(list.AsArray(), Notes{list, {}});
+    PDFPageColors& own = known->second.colors;
+    if (isNew) {
+      VisitPDFNoteContents(
+          page, [&own](const PDFObj& look, BVStream* data) { ScanInto(look, data, own); });
+      NameSpacesOnce(own);
+    }
+    Join(colors, own);
+  }
+  NameSpacesOnce(colors);
   return colors;
+}
+
+PDFPageColors FindPDFPageColors(const PDFObj& page) {
+  return PDFPageColorFinder().Find(page);
 }

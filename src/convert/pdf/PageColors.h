@@ -2,6 +2,7 @@
 // paint, and in which space transparent objects are mixed, does not count.
 #pragma once
 
+#include <map>
 #include <vector>
 
 #include "pdf/object/Doc.h"
@@ -20,3 +21,17 @@ struct PDFPageColors {
 };
 
 PDFPageColors FindPDFPageColors(const PDFObj& page);
+
+// The same for many pages of a document, which may share a list of annotations: that is looked at
+// once.
+class PDFPageColorFinder {
+ public:
+  PDFPageColors Find(const PDFObj& page);
+
+ private:
+  struct Notes {
+    PDFObj list;  // held, as another one could get its address
+    PDFPageColors colors;
+  };
+  std::map<const PDFArray*, Notes> notes_;
+};

@@ -220,6 +220,11 @@ BVPtr<BVStream> OpenPDFPageContents(const PDFObj& contents, const PDFDamageHandl
 void VisitPDFPageContents(const PDFObj& page,
                           const std::function<void(const PDFObj& holder, BVStream* data)>& visit) {
   TryPDFEntry([&] { visit(page, OpenPDFPageContents(page.DictGet("Contents"_pdf)).Get()); });
+  VisitPDFNoteContents(page, visit);
+}
+
+void VisitPDFNoteContents(const PDFObj& page,
+                          const std::function<void(const PDFObj& look, BVStream* data)>& visit) {
   ForEachGoodEntry(GetPDFAnnotations(page), [&](const PDFObj& note) {
     for (const PDFObj& look : GetPDFAppearances(note)) {
       visit(look, OpenPDFContentStream(look, nullptr).Get());

@@ -20,6 +20,9 @@ BVPtr<BVStream> OpenPDFContentStream(const PDFObj& stream, const PDFDamageHandle
 // cannot be read costs no more than itself.
 void VisitPDFPageContents(const PDFObj& page,
                           const std::function<void(const PDFObj& holder, BVStream* data)>& visit);
+// Of these the looks alone.
+void VisitPDFNoteContents(const PDFObj& page,
+                          const std::function<void(const PDFObj& look, BVStream* data)>& visit);
 
 // A new object that holds the text as it is.
 PDFObj NewPDFContentStream(PDFDoc* doc, const BVString& text);
