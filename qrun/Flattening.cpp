@@ -29,6 +29,7 @@
 namespace {
 
 constexpr double kInch = 72;
+constexpr char kTooLong[] = "it is still transparent, since drawing it would take far too long";
 
 // Gray that is mixed with RGB is to be black ink, which only inks keep apart. Light is made of the
 // other ones, unless some mixture calculates with light: then both are drawn.
@@ -147,8 +148,8 @@ class Flattening {
   void PartPage(i32 index);
   PDFObj FindMixedNotes(const PDFObj& lower);
   const BVString& DescribeNotes(i32 index);
-  bool MakeParts(i32 index, const std::vector<PDFRect>& notes, Mixture& mixture, BVString& lower,
-                 BVString& upper);
+  bool MakeParts(i32 index, const std::vector<PDFRect>& notes, const PDFObj& original,
+                 Mixture& mixture, BVString& lower, BVString& upper);
   void FindColors(const PDFObj& lower, const PDFObj& original, Mixture& mixture);
   PDFObj FindInResult(const PDFObj& space, const PDFObj& original);
   std::unique_ptr<Source> OpenLower();
@@ -163,14 +164,16 @@ class Flattening {
   Lost DrawPictures(Source& lower, std::vector<Picture>& pictures, Drawings& drawings);
   void FinishPicture(const Picture& picture) const;
   void AddPicture(const Picture& picture);
-  void Restore(const Mixture& mixture, const char* reason);
+  void Restore(const Mixture& mixture, const char* text);
   void Restore(const Mixture& mixture, bool isSlow) {
-    Restore(mixture,
-            isSlow ? "drawing it takes too long or too much memory" : "Ghostscript cannot draw it");
+    Restore(mixture, isSlow
+                         ? "it is still transparent, since drawing it takes too long or too much "
+                           "memory"
+                         : "it is still transparent, since Ghostscript cannot draw it");
   }
   Deadline GetDeadline(double part) const;
-  void Note(i32 index, const BVString& text) {
-    notes_ += BVString::Format("Page %d: ", index + 1) + text + "\n";
+  void Note(i32 index, const char* text) {
+    notes_ += BVString::Format("Page %d: %s\n", index + 1, text);
   }
 
   const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
@@ -217,12 +220,17 @@ BVString Flattening::Run() {
   return notes_;
 }
 
-// False without any mixture.
-bool Flattening::MakeParts(i32 index, const std::vector<PDFRect>& notes, Mixture& mixture,
-                           BVString& lower, BVString& upper) {
+// False without any mixture, or where it stays.
+bool Flattening::MakeParts(i32 index, const std::vector<PDFRect>& notes, const PDFObj& original,
+                           Mixture& mixture, BVString& lower, BVString& upper) {
   const PDFObj page = result_.GetPages().GetAt(index);
   try {
     const PDFPageParts parts(page, flattensOverprint_, notes, mixedObjects_);
+    if (parts.HasMixture() && parts.DrawsTooOften()) {
+      Note(index, kTooLong);
+      result_.RestorePage(index, original);
+      return false;
+    }
     upper = parts.LeaveOpaque(page);
     if (!parts.HasMixture()) return false;
     mixture.hasThinFills = parts.HasThinFills();
@@ -246,7 +254,7 @@ void Flattening::PartPage(i32 index) {
   isChanged_ = true;
   Mixture mixture;
   BVString lower, upper;
-  if (!MakeParts(index, notes, mixture, lower, upper)) {
+  if (!MakeParts(index, notes, original, mixture, lower, upper)) {
     return result_.AddContent(index, upper);
   }
   mixture.unit = GetPDFPageUnit(page.GetOwner(), original);
@@ -397,7 +405,7 @@ void Flattening::LeaveOutHeavyPages(const std::vector<double>& pixels) {
   std::vector<Mixture> others;
   for (size_t i = 0; i < mixtures_.size(); ++i) {
     if (pixels[i] > most) {
-      Restore(mixtures_[i], "drawing it would take far too long");
+      Restore(mixtures_[i], kTooLong);
     } else {
       others.push_back(std::move(mixtures_[i]));
     }
@@ -457,10 +465,10 @@ bool IsSlow(const PageFaults& faults, const BVFileSpec& image) {
 }
 
 // Pages that cannot be drawn stay as they came.
-void Flattening::Restore(const Mixture& mixture, const char* reason) {
+void Flattening::Restore(const Mixture& mixture, const char* text) {
   for (const Mixture::Page& own : mixture.pages) {
     result_.RestorePage(own.index, own.original);
-    Note(own.index, BVString("it is still transparent, since ") + reason);
+    Note(own.index, text);
   }
 }
 

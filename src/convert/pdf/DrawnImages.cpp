@@ -64,19 +64,11 @@ class PDFDrawnImages::Scan : public PDFPaintScan {
       AddContent(look, {stretch, 0, 0, stretch}, 1);
     }
   }
-  // False where reading it ends at a limit: then drawing it may not end.
-  bool Read(BVStream* data) {
-    constexpr i64 kMany = 1'000'000;
-    return TryPDFEntry([&] { Run(data, nullptr); }) &&
-           (operators_ <= kMany || doc_->TakeFreeOperators(0));
-  }
-  i64 GetOperators() const { return operators_; }
 
   Content drawn;
 
  protected:
   void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override {
-    ++operators_;
     HandleOperator(op, operands, true);
     const PDFOperator id = GetPDFOperator(op);
     if (id == PDFOperator::kFont) LookAtFont(state_.GetFontObject());
@@ -147,7 +139,6 @@ class PDFDrawnImages::Scan : public PDFPaintScan {
 
   PDFDrawnImages& all_;
   const i32 depth_;
-  i64 operators_ = 0;
 };
 
 size_t PDFDrawnImages::AddImage(const PDFObj& image) {
@@ -157,23 +148,22 @@ size_t PDFDrawnImages::AddImage(const PDFObj& image) {
 }
 
 size_t PDFDrawnImages::AddContent(const PDFObj& content, Scan* drawnBy) {
-  constexpr double kPixelsOfOperator = 250;  // that take as long
   const bool borrows = content.DictGet("Resources"_pdf).IsNull();
   const u64 resources = borrows ? drawnBy->GetResources(false).GetSameHash() : 0;
   const auto [place, isNew] = contentPlaces_.try_emplace({content.GetSameHash(), resources}, kOpen);
   if (!isNew) return place->second;
   Scan scan(content, drawnBy, *this);
-  const bool isRead = scan.Read(OpenPDFContentStream(content, kIgnoreDamage).Get());
+  TryPDFEntry([&] { scan.Run(OpenPDFContentStream(content, kIgnoreDamage).Get(), nullptr); });
   scan.drawn.object = content;
-  scan.drawn.pixels += kPixelsOfOperator * static_cast<double>(scan.GetOperators());
-  if (!isRead) scan.drawn.pixels = HUGE_VAL;
   contents_.push_back(std::move(scan.drawn));
   return place->second = contents_.size() - 1;
 }
 
 void PDFDrawnImages::AddPage(const PDFObj& page, double resolution) {
   Scan scan(page, nullptr, *this);
-  scan.Read(OpenPDFPageContents(page.DictGet("Contents"_pdf), kIgnoreDamage).Get());
+  TryPDFEntry([&] {
+    scan.Run(OpenPDFPageContents(page.DictGet("Contents"_pdf), kIgnoreDamage).Get(), nullptr);
+  });
   ForEachGoodEntry(GetPDFAnnotations(page), [&](const PDFObj& note) { scan.AddNote(note); });
   pages_.emplace_back(contents_.size(), resolution);
   contents_.push_back(std::move(scan.drawn));

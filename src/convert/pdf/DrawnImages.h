@@ -17,7 +17,7 @@ class PDFDrawnImages {
   void AddPage(const PDFObj& page, double resolution);
   // Makes images smaller that cost much for nothing. Answers whether there are any.
   bool Fit();
-  // Of images, masks and what takes as long, for each page in the order in which they came.
+  // For each page in the order in which they came.
   std::vector<double> CountPixels() const;
 
  private:
@@ -28,7 +28,7 @@ class PDFDrawnImages {
   struct Content {  // of a page, form or tile
     PDFObj object;
     std::map<size_t, Use> contents, images;  // by their places
-    double pixels = 0;                       // that are its own
+    double pixels = 0;                       // of inline images
   };
   struct Image {
     PDFObj object;

@@ -82,10 +82,12 @@ struct PDFPageParts::Objects {
   }
 
   const bool flattensOverprint;
+  const u64 fileSize;
   std::vector<Object> objects;  // in the order in which they are painted
   std::vector<Form> forms;
   std::set<i32> tags;  // numbers of contents of which a part is written
   bool hasMixture = false, hasThinFills = false;
+  double operators = 0;  // of forms and masks that are drawn as a whole, each time
 };
 
 // From the last one on, since each object is only hidden by later ones.
@@ -107,6 +109,7 @@ class PDFMixedObjects {
 
   PDFEqualObjects* const equal;  // may be null
   PDFPaintEffects effects;
+  std::map<u64, double> operators;  // of forms that are drawn as a whole, with all that they draw
   std::map<u64, PDFObj> plainStates;
   std::map<u64, PDFOpaqueImage> images;
   PDFOpaqueImages opaqueImages;
@@ -233,6 +236,8 @@ class Parting : public PDFPaintScan {
   void DrawForm(const PDFPaintElement& element);
   void DrawFormAsItIs(const PDFPaintElement& element, Mixing mixing);
   bool WriteForm(const PDFObj& form, Mixing mixing);
+  void CountOperators(const PDFObj& form);
+  void CountMask(const PDFObj& name);
   void Draw(const PDFObj& object);
 
   i32 GetTagNumber(const BVArray<PDFObj>& operands);
@@ -252,7 +257,8 @@ class Parting : public PDFPaintScan {
   Resources& used_;
   Parting* const drawnBy_ = nullptr;
   const i32 depth_ = 0;
-  const Mixing mixing_ = Mixing::kNone;   // of the form as a whole
+  const Mixing mixing_ = Mixing::kNone;  // of the form as a whole
+  i64 operators_ = 0;
   size_t nextObject_ = 0, nextForm_ = 0;  // of the page
   bool isComplete_ = true;
   std::vector<PDFOperation> pathOperations_;
@@ -269,6 +275,7 @@ class Parting : public PDFPaintScan {
 };
 
 void Parting::OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) {
+  ++operators_;
   const i32 count = operands.GetCount();
   if (op == "'"_pdf && count > 0) {
     OnOperator("T*"_pdf, {});
@@ -285,6 +292,7 @@ void Parting::OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) {
     output_.Note(op, operands, state_);
   }
   HandleOperator(op, operands, true);
+  if (id == PDFOperator::kExtGState && !Writes() && !operands.IsEmpty()) CountMask(operands.Last());
   switch (id) {
     case PDFOperator::kBeginText:
     case PDFOperator::kMoveText:
@@ -508,6 +516,7 @@ void Parting::DrawForm(const PDFPaintElement& element) {
 
 void Parting::DrawFormAsItIs(const PDFPaintElement& element, Mixing mixing) {
   const PDFObj& form = element.GetObject();
+  if (!Writes()) CountOperators(form);
   if (IsSoft(form)) mixing = Mixing::kSoft;
   if (mixing_ != Mixing::kSoft && !IsInPart(FindCoveredBox(element), mixing)) return;
   if (IsPlain() && mixing == Mixing::kSoft) {
@@ -516,6 +525,34 @@ void Parting::DrawFormAsItIs(const PDFPaintElement& element, Mixing mixing) {
   }
   output_.BeginObject();
   output_.Write("Do"_pdf, element.GetOperands());
+}
+
+// Of one whose objects nobody looks at. Where reading it ends at a limit, drawing it may not end.
+void Parting::CountOperators(const PDFObj& form) {
+  constexpr i64 kMany = 1'000'000;
+  const auto [place, isNew] = known_.operators.try_emplace(form.GetSameHash(), 0);
+  if (isNew && depth_ < kMaxFormDepth) {
+    known_.Hold(form);
+    const double before = std::exchange(objects_.operators, 0);
+    Resources nothing;
+    Parting child(*this, form, Mixing::kSoft, nothing);
+    const bool isRead =
+        TryPDFEntry([&] { child.Run(OpenPDFContentStream(form, kIgnoreDamage).Get(), nullptr); });
+    const bool isCut = child.operators_ > kMany && !doc_->TakeFreeOperators(0);
+    objects_.operators += static_cast<double>(child.operators_);
+    if (!isRead || isCut) objects_.operators = HUGE_VAL;
+    place->second = std::exchange(objects_.operators, before);
+  }
+  objects_.operators += place->second;
+}
+
+// Of a graphics state: the mask is drawn each time that one sets it.
+void Parting::CountMask(const PDFObj& name) {
+  TryPDFEntry([&] {
+    const PDFObj mask = GetResource("ExtGState"_pdf, name.GetName()).DictGet("SMask"_pdf);
+    const PDFObj form = mask.GetType() == PDFObj::kDict ? PDFObj(mask.DictGet("G"_pdf)) : PDFObj();
+    if (form.GetType() == PDFObj::kStream) CountOperators(form);
+  });
 }
 
 // Answers whether anything of it belongs to the part.
@@ -657,7 +694,8 @@ class Writer {
 PDFPageParts::PDFPageParts(const PDFObj& page, bool flattensOverprint,
                            const std::vector<PDFRect>& notes,
                            const std::shared_ptr<PDFMixedObjects>& known)
-    : objects_(new Objects{flattensOverprint, {}, {}, {}}), known_(known) {
+    : objects_(new Objects{flattensOverprint, page.GetOwner()->GetInputSize(), {}, {}, {}}),
+      known_(known) {
   Parting::Resources used;
   Parting all(page, Part::kAll, *objects_, *known_, used);
   TryPDFEntry([&] {
@@ -670,6 +708,12 @@ PDFPageParts::~PDFPageParts() = default;
 
 bool PDFPageParts::HasMixture() const {
   return objects_->hasMixture;
+}
+
+// Real documents have some data for what they paint, however often they do so.
+bool PDFPageParts::DrawsTooOften() const {
+  constexpr double kAnyPage = 8e6, kMostForByte = .4;
+  return objects_->operators > kAnyPage + kMostForByte * static_cast<double>(objects_->fileSize);
 }
 
 bool PDFPageParts::HasThinFills() const {

@@ -27,6 +27,9 @@ class PDFPageParts {
   ~PDFPageParts();
 
   bool HasMixture() const;
+  // Whether the page draws forms and masks again and again, so that a picture of it would take
+  // hours.
+  bool DrawsTooOften() const;
   // Whether it fills anything that is thinner than a pixel may be.
   bool HasThinFills() const;
 

@@ -190,6 +190,38 @@ TEST(PDFPageParts, TakeOverprintForAMixtureWhereItIsLost) {
   EXPECT_EQ(PartPage(content, true).upper, "");
 }
 
+// A few hundred bytes would take hours.
+TEST(PDFPageParts, KnowWhenFormsAndMasksAreDrawnTooOften) {
+  const struct {
+    const char* content;
+    bool isOften;
+  } cases[] = {{"/Half gs /F3 Do", false},
+               {"/Half gs /F8 Do", true},
+               {"/Mask3 gs 0 0 9 9 re f", false},
+               {"/Mask8 gs 0 0 9 9 re f", true}};
+  std::string forms;
+  std::vector<std::string> objects = {
+      "<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+      "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources 5 0 R>>", "", ""};
+  for (i32 i = 0; i < 9; ++i) {
+    const std::string inner = "/F" + std::to_string(i - 1) + " Do ";
+    std::string content = "0 0 9 9 re f";
+    for (i32 k = 0; k < 10 && i > 0; ++k) content += " " + inner;
+    forms += "/F" + std::to_string(i) + " " + std::to_string(objects.size() + 1) + " 0 R";
+    objects.push_back(MakeStreamObject("/Subtype/Form/BBox[0 0 9 9]/Resources 5 0 R", content));
+  }
+  objects[4] = "<</XObject<<" + forms +
+               ">>/ExtGState<</Half<</ca .5>>/Mask3<</SMask<</S/Luminosity/G 9 0 R>>>>"
+               "/Mask8<</SMask<</S/Luminosity/G 14 0 R>>>>>>>>";
+  for (const auto& c : cases) {
+    objects[3] = MakeStreamObject("", c.content);
+    const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+    document->Open(MakeInput(MakePDF(objects)));
+    const PDFPageParts parts(GetPDFPages(document.Get())[0], false, {}, NewPDFMixedObjects());
+    EXPECT_EQ(parts.DrawsTooOften(), c.isOften) << c.content;
+  }
+}
+
 TEST(PDFOpaqueImage, SharesTheStencilOfASharedSoftMask) {
   const std::string image = "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8";
   const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
