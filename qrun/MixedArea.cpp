@@ -45,52 +45,28 @@ MixedArea::MixedArea(const BVFileSpec& all, const BVFileSpec& opaque) {
   }
   const std::vector<std::pair<i32, i32>> plates = MatchPlates(a, b);
   const i32 channels = a.GetChannelCount(), otherChannels = b.GetChannelCount();
-  Pixels differ;
-  differ.reserve(static_cast<size_t>(width_) * static_cast<size_t>(height_));
+  PixelMask differ(width_, height_);
   for (i32 y = 0; y < height_; ++y) {
     const u8 *row = a.GetRow(y), *other = b.GetRow(y);
+    u8* const found = differ.GetRow(y);
     for (i32 x = 0; x < width_; ++x, row += channels, other += otherChannels) {
-      differ.push_back(std::any_of(plates.begin(), plates.end(), [&](const auto& plate) {
+      found[x] = std::any_of(plates.begin(), plates.end(), [&](const auto& plate) {
         const i32 ink = plate.first < 0 ? 0 : row[plate.first],
                   otherInk = plate.second < 0 ? 0 : other[plate.second];
         return std::abs(ink - otherInk) > kRounding;
-      }));
+      });
     }
   }
-  const Pixels area = Shrink(Grow(differ, kMargin + kHole), kHole);
-  CutToBox(area, Grow(area, kNear));
+  const PixelMask area = differ.Grow(kMargin + kHole).Shrink(kHole);
+  CutToBox(area, area.Grow(kNear));
 }
 
-// Also those that are so near, in both directions.
-MixedArea::Pixels MixedArea::Grow(const Pixels& pixels, i32 distance) const {
-  Pixels wide(pixels.size()), grown(pixels.size());
-  const auto spread = [distance](const u8* from, u8* to, i32 count, i64 step) {
-    i32 last = -distance - 1;  // the last chosen one
-    for (i32 i = 0; i < count + distance; ++i) {
-      if (i < count && from[i * step]) last = i;
-      if (i >= distance) to[(i - distance) * step] = i - last <= 2 * distance;
-    }
-  };
-  for (i32 y = 0; y < height_; ++y) {
-    spread(pixels.data() + i64{y} * width_, wide.data() + i64{y} * width_, width_, 1);
-  }
-  for (i32 x = 0; x < width_; ++x) spread(wide.data() + x, grown.data() + x, height_, width_);
-  return grown;
-}
-
-MixedArea::Pixels MixedArea::Shrink(Pixels pixels, i32 distance) const {
-  for (u8& pixel : pixels) pixel = !pixel;
-  pixels = Grow(pixels, distance);
-  for (u8& pixel : pixels) pixel = !pixel;
-  return pixels;
-}
-
-void MixedArea::CutToBox(const Pixels& area, const Pixels& near) {
+void MixedArea::CutToBox(const PixelMask& area, const PixelMask& near) {
   const i32 columns = (width_ + kCell - 1) / kCell, rows = (height_ + kCell - 1) / kCell;
   cells_.resize(static_cast<size_t>(columns) * static_cast<size_t>(rows));
   for (i32 y = 0; y < height_; ++y) {
     for (i32 x = 0; x < width_; ++x) {
-      if (area[static_cast<size_t>(i64{y} * width_ + x)]) {
+      if (area.GetRow(y)[x]) {
         cells_[static_cast<size_t>(i64{y / kCell} * columns + x / kCell)] = true;
       }
     }
@@ -101,7 +77,7 @@ void MixedArea::CutToBox(const Pixels& area, const Pixels& near) {
   for (auto [all, part] : {std::pair(&area, &area_), {&near, &near_}}) {
     for (i32 y = box_.top; y < box_.bottom; ++y) {
       if (y < height_) {
-        std::copy_n(all->begin() + i64{y} * width_ + box_.left, width, row.begin());
+        std::copy_n(all->GetRow(y) + box_.left, width, row.begin());
       } else {
         std::fill(row.begin(), row.end(), 0);
       }

@@ -8,6 +8,7 @@
 #include "base/io/FileSpec.h"
 #include "base/io/Stream.h"
 #include "pdf/object/Geometry.h"
+#include "qrun/PixelMask.h"
 
 class MixedArea {
  public:
@@ -51,9 +52,7 @@ class MixedArea {
     std::vector<size_t> ends_;  // of the rows, in the former
   };
 
-  Pixels Grow(const Pixels& pixels, i32 distance) const;
-  Pixels Shrink(Pixels pixels, i32 distance) const;
-  void CutToBox(const Pixels& area, const Pixels& near);
+  void CutToBox(const PixelMask& area, const PixelMask& near);
   bool HasCell(i32 x, i32 y) const;
   Box Enclose(const Box& within) const;
   void Split(const Box& box, i64 mostPixels, std::vector<Box>& parts) const;

@@ -908,14 +908,17 @@ TEST_F(Pages, ShowThinColorsOverBlackPanels) {
   EXPECT_GT(cyan->GetRow(30)[90], 99);
 }
 
-// Black ink alone is lighter than the dark colours around it.
+// Black ink alone is lighter than the dark colours around it. Text below a stamp has it anyway.
 TEST_F(Pages, HaveNoSpotWhereShadowsAreDarkest) {
   Put("in.pdf",
       MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
-               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 240 60]>>",
                "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
-               "/Resources<</ExtGState<</Soft<</SMask<</S/Luminosity/G 5 0 R>>>>>>>>>>",
-               MakeStreamObject("", ".3 .6 .9 rg 0 0 120 60 re f /Soft gs 0 g 0 0 120 60 re f"),
+               "/Resources<</ExtGState<</Veil<</ca .15>>"
+               "/Soft<</SMask<</S/Luminosity/G 5 0 R>>>>>>>>>>",
+               MakeStreamObject("",
+                                "0 g 170 26 40 8 re f q /Veil gs .8 0 0 rg 150 0 90 60 re f Q "
+                                ".3 .6 .9 rg 0 0 120 60 re f /Soft gs 0 g 0 0 120 60 re f"),
                MakeStreamObject("/Subtype/Form/BBox[0 0 120 60]"
                                 "/Group<</S/Transparency/CS/DeviceGray>>/Resources"
                                 "<</Shading<</Fade<</ShadingType 2/ColorSpace/DeviceGray"
@@ -925,8 +928,11 @@ TEST_F(Pages, HaveNoSpotWhereShadowsAreDarkest) {
   ChooseDevices("2", "srgb.icc", "default_cmyk.icc");
   Set("TR_Reduce", "1");
   ASSERT_EQ(Convert("flat.pdf"), "");
-  const BVPtr<BVPixMap> cyan = Separate("flat.pdf", 1).at("Cyan");
-  for (i32 x = 20; x < 120; ++x) ASSERT_GT(cyan->GetRow(30)[x], 99) << x;
+  const Plates plates = Separate("flat.pdf", 1);
+  for (i32 x = 20; x < 120; ++x) ASSERT_GT(plates.at("Cyan")->GetRow(30)[x], 99) << x;
+  for (const auto& [ink, plate] : plates) {
+    EXPECT_EQ(plate->GetRow(30)[190] > 0, ink == "Black") << ink;
+  }
 }
 
 // Also where light meets inks.
