@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "base/core/AskHost.h"
 #include "base/core/Mutex.h"
 #include "color/cie/ColorDifference.h"
 #include "color/cie/ICCIntent.h"
@@ -29,6 +30,7 @@ class InverseTrafo : public BVTrafo, private BVErrorFunc {
   u32 GetSrcType() const override { return kColorCMYK; }
   u32 GetDstType(u32) const override { return kColorCMYK; }
   BVVector Apply(const BVVector& in) override {
+    AskHost();
     wanted_ = in;
     wantedColor_ = ConvertColor(kColorLab, print_->Apply(in));
     BVMinimizeNewton search;
@@ -68,7 +70,8 @@ class InverseTrafo : public BVTrafo, private BVErrorFunc {
 
 }  // namespace
 
-// Calculated by the first that asks for it, while others wait.
+// Several that ask for it at once may calculate it each: nobody waits for others, whose hosts are
+// asked meanwhile.
 class BVInverseLink::Kept : public BVObject {
  public:
   BV_CLASS_NAME(Kept, BVObject)
@@ -77,15 +80,21 @@ class BVInverseLink::Kept : public BVObject {
 
   BVPtr<BVICCProfile> GetProfile(const BVPtr<BVTrafo>& print) {
     constexpr i32 kGrid = 13, kStraight = 2;
-    const BVLock lock(mutex_);
-    if (profile_) return profile_;
+    if (const BVPtr<BVICCProfile> known = FindProfile()) return known;
     const BVPtr<BVICCProfileLink> link = BVNew<BVICCProfileLink>();
     InverseTrafo inverse(conversion_, print);
     SetDeviceLinkLut(*link, &inverse, kStraight, kStraight, kGrid, false);
-    return profile_ = link;
+    const BVLock lock(mutex_);
+    if (!profile_) profile_ = link;
+    return profile_;
   }
 
  private:
+  BVPtr<BVICCProfile> FindProfile() {
+    const BVLock lock(mutex_);
+    return profile_;
+  }
+
   const BVPtr<BVTrafo> conversion_;  // whose address is the key
   BVMutex mutex_;
   BVPtr<BVICCProfile> profile_ BV_GUARDED_BY(mutex_);

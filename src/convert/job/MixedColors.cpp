@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/core/HostProgress.h"
 #include "color/cie/ICCIntent.h"
 #include "color/space/Colors.h"
 #include "convert/job/RasterPDF.h"
@@ -195,6 +196,8 @@ BVPtr<BVTrafo> MixedColors::FindTrafo(u32 type) const {
   request.type = type;
   request.intent = kIntentRelative;
   request.blackPointCompensation = matcher.settings.blackPointCompensation;
+  BVHostProgress progress;  // a device link takes seconds
+  request.progress = &progress;
   return matcher.GetColorSpaceTrafo(request);
 }
 

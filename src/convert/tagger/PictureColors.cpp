@@ -6,10 +6,9 @@
 #include <memory>
 #include <vector>
 
-#include "base/core/AskHost.h"
 #include "base/core/Error.h"
+#include "base/core/HostProgress.h"
 #include "base/core/Mutex.h"
-#include "base/core/Progress.h"
 #include "color/cie/ICCIntent.h"
 #include "color/space/ColorTypes.h"
 #include "device/profile/DefaultProfiles.h"
@@ -111,12 +110,8 @@ Inks GetInks(const BVMatrix& colors, i32 column) {
   return inks;
 }
 
-struct Host : BVProgress {
-  void SetProgress(double) override { AskHost(); }
-};
-
 Way Separate(BVTrafo& separation) {
-  Host host;
+  BVHostProgress host;
   BVMatrix screen(3, kNodes, kColorRGB);
   for (i32 i = 0; i < kNodes; ++i) {
     for (i32 c = 0; c < 3; ++c) screen.At(c, i) = i / kPlaces[c] % kGrid * 255. / (kGrid - 1);
@@ -148,7 +143,7 @@ std::vector<Way> SeparateByLinks(const BVPtr<BVICCProfile>& press, bool isFile, 
   BVDataBase options;
   options.SetString(key::TrivoLinkMethod, "Custom");
   options.SetString(key::TrivoLinkPresetRGB, kUsualPreset);
-  Host host;
+  BVHostProgress host;
   BVProfileChain chain;
   chain.options = &options;
   chain.progress = &host;

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "base/core/AskHost.h"
-#include "base/core/Progress.h"
+#include "base/core/HostProgress.h"
 #include "base/io/Stream.h"
 #include "color/space/Colors.h"
 #include "image/codec/PSDPlanes.h"
@@ -340,9 +340,7 @@ void PSDLayers::ReadColors(const Layer& layer, BVPixMap& image) const {
 }
 
 void PSDLayers::ConvertLayer(Layer& layer, BVTrafo* trafo, i32 colorMode) const {
-  struct Host : BVProgress {
-    void SetProgress(double) override { AskHost(); }
-  } host;
+  BVHostProgress host;
   constexpr i32 kMostInMemory = 100;  // megabytes
   BVPixMap image;
   image.SetAllocationLimit(kMostInMemory);
