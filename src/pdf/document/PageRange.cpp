@@ -1,6 +1,8 @@
 #include "pdf/document/PageRange.h"
 
+#include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "base/core/Error.h"
 #include "math/formula/Evaluate.h"
@@ -64,17 +66,31 @@ void PDFPageRange::Read(i32 pageCount) const {
     BVString item = ReplaceWords(written, pageCount);
     isValid_ = ReplaceFormulas(item) && AddSpan(item, !(item == written));
   }
+  JoinSpans();
   readCount_ = pageCount;
+}
+
+// Puts them in order, so that a page is soon found among thousands.
+void PDFPageRange::JoinSpans() const {
+  std::vector<Span> all(spans_.begin(), spans_.end());
+  std::sort(all.begin(), all.end(), [](const Span& a, const Span& b) { return a.first < b.first; });
+  spans_.RemoveAll();
+  for (const Span& span : all) {
+    if (!spans_.IsEmpty() && span.first <= spans_.Last().last) {
+      spans_.Last().last = std::max(spans_.Last().last, span.last);
+    } else {
+      spans_.Add(span);
+    }
+  }
 }
 
 bool PDFPageRange::Matches(i32 page, i32 pageCount, bool* isValid) const {
   Read(pageCount);
   if (isValid) *isValid = isValid_;
   if (isValid && !isValid_) return false;
-  for (const Span& span : spans_) {
-    if (span.first <= page && page <= span.last) return true;
-  }
-  return false;
+  const auto span = std::lower_bound(spans_.begin(), spans_.end(), page,
+                                     [](const Span& own, i32 wanted) { return own.last < wanted; });
+  return span != spans_.end() && span->first <= page;
 }
 
 bool PDFPageRange::IsValid() const {

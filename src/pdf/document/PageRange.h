@@ -39,13 +39,14 @@ class PDFPageRange {
 
   // Reads the text, unless that was done for this number of pages.
   void Read(i32 pageCount) const;
+  void JoinSpans() const;
   // False for one that is none.
   bool AddSpan(const BVString& item, bool isComputed) const;
 
   BVString text_;
   i32 option_ = kAll;
 
-  mutable BVArray<Span> spans_;
+  mutable BVArray<Span> spans_;  // in order, and apart
   mutable i32 readCount_ = -2;
   mutable bool isValid_ = true;
 };

@@ -53,6 +53,7 @@ class Cleaner {
   }
 
   Fate CleanKid(const PDFObj& kid, const PDFObj& page) {
+    AskHost();
     if (kid.GetType() != PDFObj::kDict) return HasContent(page) ? kStays : kGone;
     const PDFObj own = kid.DictGet(kPage_), object = kid.DictGet(doc_.InternName("Obj"));
     if (object.GetType() == PDFObj::kDict) {
