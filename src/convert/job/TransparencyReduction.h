@@ -53,7 +53,7 @@ class TransparencyReduction {
   bool IsTrueOfMixtures(const std::function<bool(const PDFObj& page)>& test);
   bool HasInks() const;
   bool KeepsPureBlack() const;
-  std::optional<PageColors> FindOwnMixtures();
+  std::optional<ConvertedFirst> FindOwnMixtures();
   bool FlattensOverprintBefore() const;
   void FlattenInOwnColors();
   bool IsStillNeeded(const BVPtr<PDFDoc>& document, PDFInfo& converted) const;
