@@ -3046,6 +3046,36 @@ TEST_F(Pages, ShareThePictureOfCopiesThatLookTheSame) {
   EXPECT_NE(pictures[1], pictures[3]);
 }
 
+// A stamp on a page that was flattened before, by this library or another one.
+TEST_F(Pages, KeepWhatIsNamedLikeThePartsOfFlattenedOnes) {
+  std::string names, marks;
+  for (i32 i = 0; i < 40; ++i) {
+    const std::string number = std::to_string(i), place = std::to_string(3 * i);
+    names += "/Part" + number + " 6 0 R/Picture" + number + " 7 0 R";
+    marks += "q 1 0 0 1 " + place + " 50 cm /Part" + number + " Do Q q 2 0 0 5 " + place +
+             " 40 cm /Picture" + number + " Do Q ";
+  }
+  Put("in.pdf",
+      MakePDF(
+          {"<</Type/Catalog/Pages 2 0 R>>",
+           "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+           "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<</ca .5>>>>"
+           "/XObject<</Stamp 5 0 R" +
+               names + ">>>>>>",
+           MakeStreamObject("", "/Stamp Do " + marks + "/Half gs 1 0 0 0 k 0 48 120 9 re f"),
+           MakeStreamObject("/Subtype/Form/BBox[0 0 120 60]/Resources<</ExtGState<</Half"
+                            "<</ca .5>>>>>>",
+                            "0 0 0 1 k 80 10 9 9 re f /Half gs 0 1 0 0 k 10 10 40 20 re f"),
+           MakeStreamObject("/Subtype/Form/BBox[0 0 2 5]/Resources<<>>", "0 0 1 0 k 0 0 2 5 re f"),
+           MakeStreamObject("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8"
+                            "/ColorSpace/DeviceGray",
+                            std::string(1, 0))}));
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+  ExpectSame(Separate("flat.pdf", 1), Separate("in.pdf", 1), 1);
+}
+
 // Spot colours take the same before and after, and say nothing about a press.
 TEST_F(Pages, TellHowMuchInkTheyTake) {
   double covered = 0;  // pixels of full ink

@@ -260,9 +260,9 @@ PDFObj RasterPDF::NewPicture(const BVFileSpec& file, const BVBuffer& stencil, co
 }
 
 void RasterPDF::AddPicture(i32 page, const PDFObj& picture, const PDFRect& place) {
-  const BVString name = BVString::Format("Picture%u", picture.GetObjNum());
-  GetPDFResourceCategory(GetPages().GetAt(page), "XObject"_pdf, true)
-      .DictSet(document_->InternName(name), picture);
+  const PDFObj objects = GetPDFResourceCategory(GetPages().GetAt(page), "XObject"_pdf, true);
+  const PDFAtom name = FindFreePDFResourceName(objects, "Picture");
+  objects.DictSet(name, picture);
   // Viewers widen images to whole pixels, and some of them also one that ends exactly there.
   constexpr double kBit = .004;
   const PDFRect inside(place.GetLeft() + kBit, place.GetBottom() + kBit,

@@ -471,7 +471,11 @@ const PDFOpaqueImage& Parting::FindOpaqueImage(const PDFObj& image) {
 void Parting::Draw(const PDFObj& object) {
   const bool isCompared = part_ == Part::kLower && known_.equal;
   const u32 number = (isCompared ? known_.equal->FindFirst(object) : object).GetObjNum();
-  const PDFAtom name = doc_->InternName(BVString::Format("Part%u", number));
+  PDFAtom name = doc_->InternName(BVString::Format("Part%u", number));
+  // A page that was flattened before has such names, too.
+  while (!GetResource("XObject"_pdf, name).IsNull()) {
+    name = doc_->InternName(BVString(name.CStr()) + "_");
+  }
   used_[{"XObject"_pdf, name}] = object;
   output_.BeginObject();
   WriteOperands({PDFObj(name)});

@@ -44,6 +44,13 @@ PDFObj GetPDFResourceCategory(const PDFObj& holder, PDFAtom category, bool creat
   return resources.DictGet(category);
 }
 
+PDFAtom FindFreePDFResourceName(const PDFObj& category, const char* prefix) {
+  for (i32 number = category.DictSize();; ++number) {
+    const PDFAtom name = category.GetOwner()->InternName(BVString::Format("%s%d", prefix, number));
+    if (!category.DictHas(name)) return name;
+  }
+}
+
 PDFObj GetPrivateValues(const PDFObj& object, PDFAtom key) {
   if (!HasDict(object)) return PDFObj();
   const PDFObj& notes = object.DictGet("_BV_VALUES"_pdf);

@@ -16,6 +16,8 @@ PDFObj GetInheritedResources(const PDFObj& holder);
 // The fonts, images and so on, by their names. With `create` a missing dictionary is made, where
 // the resources are: other pages that inherit them see it too.
 PDFObj GetPDFResourceCategory(const PDFObj& holder, PDFAtom category, bool create);
+// A name that the category lacks, whoever has named things in it. It begins so.
+PDFAtom FindFreePDFResourceName(const PDFObj& category, const char* prefix);
 
 // Null for what was never noted, and for objects that can hold no notes.
 PDFObj GetPrivateValues(const PDFObj& object, PDFAtom key);
