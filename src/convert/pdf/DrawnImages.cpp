@@ -50,6 +50,17 @@ class PDFDrawnImages::Scan : public PDFPaintScan {
         all_(all),
         depth_(drawnBy ? drawnBy->depth_ + 1 : 0) {}
 
+  // Of a font, each of its glyphs, which use its resources.
+  void Look() {
+    const PDFObj& content = GetContentObject();
+    if (!IsFontOfDrawings(content)) {
+      return Run(OpenPDFContentStream(content, kIgnoreDamage).Get(), nullptr);
+    }
+    const PDFObj glyphs = content.DictGet(doc_->InternName("CharProcs"));
+    if (glyphs.GetType() != PDFObj::kDict) return;
+    for (i32 i = 0; i < glyphs.DictSize(); ++i) AddContent(glyphs.DictValueAt(i), 1, 1);
+  }
+
   // What a note shows fills its place.
   void AddNote(const PDFObj& note) {
     const PDFRect place(note.DictGet("Rect"_pdf));
@@ -60,18 +71,26 @@ class PDFDrawnImages::Scan : public PDFPaintScan {
                        std::abs(matrix.a) * box.GetWidth() + std::abs(matrix.c) * box.GetHeight(),
                    height =
                        std::abs(matrix.b) * box.GetWidth() + std::abs(matrix.d) * box.GetHeight();
-      const double stretch = std::max(place.GetWidth() / width, place.GetHeight() / height);
-      AddContent(look, {stretch, 0, 0, stretch}, 1);
+      AddContent(look, std::max(place.GetWidth() / width, place.GetHeight() / height), 1);
     }
   }
 
   Content drawn;
 
  protected:
+  void Begin() override {
+    state_ = initialState_;
+    state_.SetDefaults();
+    const bool isForm = content_.DictGet("Subtype"_pdf).IsName("Form"_pdf);
+    if (isForm) matrix_ = ReadPDFMatrix(content_.DictGet("Matrix"_pdf));
+    state_.ConcatMatrix(matrix_);
+  }
   void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override {
     HandleOperator(op, operands, true);
     const PDFOperator id = GetPDFOperator(op);
-    if (id == PDFOperator::kFont) LookAtFont(state_.GetFontObject());
+    // Nobody looks at how large glyphs are drawn.
+    const bool isFont = id == PDFOperator::kFont && IsFontOfDrawings(state_.GetFontObject());
+    if (isFont) AddContent(state_.GetFontObject(), HUGE_VAL, 0);
     if (operands.IsEmpty() || operands.Last().GetType() != PDFObj::kName) return;
     const bool isPattern = id == PDFOperator::kFillColorN || id == PDFOperator::kStrokeColorN;
     if (id == PDFOperator::kExtGState) LookAtMask(operands.Last().GetName());
@@ -79,7 +98,7 @@ class PDFDrawnImages::Scan : public PDFPaintScan {
   }
   void OnPaint(const PDFPaintElement& element) override {
     const PDFMatrix& matrix = state_.GetCTM();
-    if (element.IsForm()) AddContent(element.GetObject(), matrix, 1);
+    if (element.IsForm()) AddContent(element.GetObject(), FindStretch(matrix), 1);
     if (!element.IsImage()) return;
     if (element.IsInlineImage()) {
       drawn.pixels += CountPixelsOf(element.GetObject());
@@ -102,11 +121,10 @@ class PDFDrawnImages::Scan : public PDFPaintScan {
     use.width = std::max(use.width, width);
     use.height = std::max(use.height, height);
   }
-  void AddContent(const PDFObj& content, const PDFMatrix& matrix, double times) {
+  void AddContent(const PDFObj& content, double stretch, double times) {
     if (depth_ == kMaxDepth) return;
     const size_t place = all_.AddContent(content, this);
     if (place == kOpen) return;  // it draws itself
-    const double stretch = FindStretch(matrix);
     Add(drawn.contents[place], times, stretch, stretch);
   }
   // It is drawn each time that one sets it.
@@ -115,7 +133,7 @@ class PDFDrawnImages::Scan : public PDFPaintScan {
       const PDFObj mask = GetResource("ExtGState"_pdf, name).DictGet("SMask"_pdf);
       const PDFObj form =
           mask.GetType() == PDFObj::kDict ? PDFObj(mask.DictGet("G"_pdf)) : PDFObj();
-      if (form.GetType() == PDFObj::kStream) AddContent(form, state_.GetCTM(), 1);
+      if (form.GetType() == PDFObj::kStream) AddContent(form, FindStretch(state_.GetCTM()), 1);
     });
   }
   // A tile is drawn once, and copied. It lies on the page or form, wherever that paints with it.
@@ -123,22 +141,13 @@ class PDFDrawnImages::Scan : public PDFPaintScan {
     TryPDFEntry([&] {
       const PDFObj pattern = GetResource("Pattern"_pdf, name);
       if (pattern.GetType() != PDFObj::kStream) return;
-      AddContent(pattern, ReadPDFMatrix(pattern.DictGet("Matrix"_pdf)), 0);
-    });
-  }
-  // Nobody looks at how large the glyphs draw theirs.
-  void LookAtFont(const PDFObj& font) {
-    if (!IsFontOfDrawings(font) || !all_.fonts_.Add(font)) return;
-    TryPDFEntry([&] {
-      const PDFObj list = font.DictGet("Resources"_pdf).DictGet("XObject"_pdf);
-      for (i32 i = 0; list.GetType() == PDFObj::kDict && i < list.DictSize(); ++i) {
-        Add(drawn.images[all_.AddImage(list.DictValueAt(i))], 0, HUGE_VAL, HUGE_VAL);
-      }
+      AddContent(pattern, FindStretch(ReadPDFMatrix(pattern.DictGet("Matrix"_pdf)) * matrix_), 0);
     });
   }
 
   PDFDrawnImages& all_;
   const i32 depth_;
+  PDFMatrix matrix_;  // of a form, in which it begins
 };
 
 size_t PDFDrawnImages::AddImage(const PDFObj& image) {
@@ -153,7 +162,7 @@ size_t PDFDrawnImages::AddContent(const PDFObj& content, Scan* drawnBy) {
   const auto [place, isNew] = contentPlaces_.try_emplace({content.GetSameHash(), resources}, kOpen);
   if (!isNew) return place->second;
   Scan scan(content, drawnBy, *this);
-  TryPDFEntry([&] { scan.Run(OpenPDFContentStream(content, kIgnoreDamage).Get(), nullptr); });
+  TryPDFEntry([&] { scan.Look(); });
   scan.drawn.object = content;
   contents_.push_back(std::move(scan.drawn));
   return place->second = contents_.size() - 1;

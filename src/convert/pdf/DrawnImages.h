@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "convert/pdf/SmallerImage.h"
-#include "pdf/document/ObjList.h"
 #include "pdf/object/Doc.h"
 
 class PDFDrawnImages {
@@ -25,7 +24,7 @@ class PDFDrawnImages {
   struct Use {
     double times = 0, width = 0, height = 0;  // the largest, in units of who draws it
   };
-  struct Content {  // of a page, form or tile
+  struct Content {  // of a page, form, tile, font or glyph
     PDFObj object;
     std::map<size_t, Use> contents, images;  // by their places
     double pixels = 0;                       // of inline images
@@ -45,6 +44,5 @@ class PDFDrawnImages {
   std::vector<Image> images_;
   std::map<std::pair<u64, u64>, size_t> contentPlaces_;  // with the resources that it borrows
   std::map<u64, size_t> imagePlaces_;
-  PDFObjList fonts_;                              // that were looked at
   std::vector<std::pair<size_t, double>> pages_;  // with their resolutions
 };

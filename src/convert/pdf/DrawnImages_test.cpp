@@ -62,19 +62,29 @@ TEST(PDFDrawnImages, HaveThePixelsThatTheirLargestPlaceShows) {
                {"q 20 0 0 10 0 0 cm " + often + "Q 50 0 0 50 0 0 cm /I Do", 100, 100},
                {"q 20 0 0 10 0 0 cm " + often + "Q 3 0 0 3 0 0 cm /Form Do", 120, 120},
                {"q 20 0 0 10 0 0 cm " + often + "Q /Pattern cs /Tile scn 0 0 1 1 re f", 160, 160},
+               {"q 20 0 0 10 0 0 cm " + often + "Q /Tiled Do", 240, 240},
                {"q 20 0 0 10 0 0 cm " + often + "Q 900 0 0 900 0 0 cm /I Do", kSize, kSize},
+               {"q 20 0 0 10 0 0 cm " + often + "Q /Glyphs 1 Tf", kSize, kSize},
+               {"q 20 0 0 10 0 0 cm " + often + "Q /Unused 1 Tf", 40, 20},
                {"20 0 0 10 0 0 cm /I Do", kSize, kSize}};  // which costs little
   for (const auto& c : cases) {
     const BVPtr<PDFDoc> document = OpenPage(
         c.content,
-        {"<</XObject<</I 6 0 R/Form 7 0 R>>/Pattern<</Tile 8 0 R>>>>",
+        {"<</XObject<</I 6 0 R/Form 7 0 R/Tiled 9 0 R>>/Pattern<</Tile 8 0 R>>"
+         "/Font<</Glyphs 10 0 R/Unused 11 0 R>>>>",
          MakeStreamObject("/Subtype/Image/Width 1000/Height 1000/BitsPerComponent 8"
                           "/ColorSpace/DeviceGray",
                           std::string(kSize * kSize, 'a')),
          MakeStreamObject("/Subtype/Form/BBox[0 0 9 9]/Matrix[2 0 0 2 0 0]/Resources 5 0 R",
                           "10 0 0 10 0 0 cm /I Do"),
          MakeStreamObject("/PatternType 1/Matrix[4 0 0 4 0 0]/Resources 5 0 R",
-                          "20 0 0 20 0 0 cm /I Do")});
+                          "20 0 0 20 0 0 cm /I Do"),
+         MakeStreamObject("/Subtype/Form/BBox[0 0 9 9]/Matrix[1.5 0 0 1.5 0 0]/Resources 5 0 R",
+                          "/Pattern cs /Tile scn 0 0 1 1 re f"),
+         // Some fonts have no resources, and their glyphs those of the page.
+         "<</Subtype/Type3/FontBBox[0 0 1 1]/CharProcs<</a 12 0 R>>>>",
+         "<</Subtype/Type3/FontBBox[0 0 1 1]/CharProcs<</a 13 0 R>>>>",
+         MakeStreamObject("", "1 0 d0 /Form Do"), MakeStreamObject("", "1 0 d0 0 0 1 1 re f")});
     PDFDrawnImages images;
     images.AddPage(GetPDFPages(document.Get())[0], 1);
     EXPECT_EQ(images.Fit(), c.width < kSize);
