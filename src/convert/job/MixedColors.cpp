@@ -68,7 +68,8 @@ bool MixedColors::IsFor(Device& device, const Profile& own) {
   if (*device == own) return true;
   if (!*device || !own) return false;
   const auto [known, isNew] = areAlike_.try_emplace({device->GetOrNull(), own.GetOrNull()});
-  if (isNew) known->second = DescribeSameDevice(**device, *own);
+  // One that lacks the tables for that counts for nothing when colours are converted.
+  if (isNew) TryPDFEntry([&] { known->second = DescribeSameDevice(**device, *own); });
   return known->second;
 }
 

@@ -50,17 +50,19 @@ class PageOfMixedColors : public testing::Test {
       std::ifstream data(file.GetPath().CStr(), std::ios::binary);
       return MakeStreamObject(channels, {std::istreambuf_iterator<char>(data), {}});
     };
+    std::string blind = pack(kOtherPressFile, "/N 4");  // without the tables that tell its colours
+    for (size_t tag = 0; (tag = blind.find("A2B")) != blind.npos;) blind[tag] = 'x';
     document_ = BVNew<PDFDoc>();
     document_->Open(MakeInput(MakePDF(
         {"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
          "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R" + group +
-             "/Resources<</ExtGState<</Half<</ca .5>>/Full<</ca 1>>>>/ColorSpace<</sRGB[/ICCBased "
-             "5 0 "
-             "R]/Wide[/ICCBased 6 0 R]/Press[/ICCBased 7 0 R]/Other[/ICCBased 8 0 R]"
+             "/Resources<</ExtGState<</Half<</ca .5>>/Full<</ca 1>>>>/ColorSpace<<"
+             "/sRGB[/ICCBased 5 0 R]/Wide[/ICCBased 6 0 R]/Press[/ICCBased 7 0 R]"
+             "/Other[/ICCBased 8 0 R]/Blind[/ICCBased 9 0 R]"
              "/Calibrated[/CalGray<</WhitePoint[.9 1 "
              ".8]>>]/Gold[/Separation/Gold/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]>>>>>>",
          MakeStreamObject("", "/Half gs " + content), pack(kScreenFile), pack(kAdobeFile),
-         pack(kPressFile, "/N 4"), pack(kOtherPressFile, "/N 4")})));
+         pack(kPressFile, "/N 4"), pack(kOtherPressFile, "/N 4"), blind})));
     return GetPDFPages(document_.Get())[0];
   }
 
@@ -100,6 +102,7 @@ TEST_F(PageOfMixedColors, HasThemInOneSpace) {
       {kOtherCyan + kOtherCyan, true, true},
       {kOtherCyan + kCyan, false, false},
       {kOtherCyan + kOwnCyan, false, false},
+      {"/Blind cs 1 0 0 0 scn" + kBox + kOwnCyan, false, false},
       {"/Gold cs 1 scn" + kBox + kCyan, false, true},
       {"/Gold cs 1 scn" + kBox + kOtherCyan, false, false},
       {"/Gold cs 1 scn" + kBox + kRed, false, false},
