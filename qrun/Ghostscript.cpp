@@ -152,7 +152,10 @@ BVArray<BVString> MakeCommand(const PageDrawing& drawing, const std::vector<BVAr
                              : type == kColorRGB  ? "RGB"
                              : type == kColorGray ? "Gray"
                                                   : nullptr;
-    if (kind) command.Add(BVString("-sDefault") + kind + "Profile=" + path);
+    const BVFileSpec& own = type == kColorRGB && drawing.lightProfile.HasName()
+                                ? drawing.lightProfile
+                                : drawing.profile;
+    if (kind) command.Add(BVString("-sDefault") + kind + "Profile=" + own.GetPath());
   }
   command.Add("-sOutputFile=" + output);
   if (drawing.hasExactLines) {

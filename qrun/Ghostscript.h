@@ -27,6 +27,7 @@ struct PageDrawing {
   bool showsOverprint = false;  // in RGB and GRAY; inks always do
   BVFileSpec profile;           // what the colours of the document are made for; may be unnamed
   u32 profileType = 0;
+  BVFileSpec lightProfile;  // of RGB without one, if that differs
   std::map<std::string, BVString>
       longInks;  // by the names that they have in the document meanwhile
   // The inks of spaces that the document has. Where one holds all of a page, the image has its

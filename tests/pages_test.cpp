@@ -44,7 +44,8 @@ class Pages : public TestFolder {
   Pages() : data_("XDG_DATA_HOME", folder + "user"), shared_("XDG_DATA_DIRS", folder) {
     std::filesystem::create_directories(folder + "resources/Profiles");
     const std::string installed = folder + "resources/Profiles/";
-    for (const char* name : {"default_cmyk.icc", "default_gray.icc", "ps_cmyk.icc", "srgb.icc"}) {
+    for (const char* name :
+         {"a98.icc", "default_cmyk.icc", "default_gray.icc", "ps_cmyk.icc", "srgb.icc"}) {
       std::filesystem::copy_file(kProfiles + name, installed + name);
     }
     std::filesystem::copy_file(kProfiles + "default_cmyk.icc", installed + "ISOcoated_v2_eci.icc");
@@ -2674,19 +2675,25 @@ TEST_F(Pages, KeepHalfOpaqueTilesBesideInksOnAScreen) {
 }
 
 TEST_F(Pages, MixLightOfADeviceAndOfAProfile) {
-  Put("in.pdf",
-      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
-               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
-               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<</ca "
-               ".5>>>>/ColorSpace<</Screen[/ICCBased 5 0 R]>>>>>>",
-               MakeStreamObject("",
-                                "1 .5 .5 rg 0 0 60 60 re f /Half gs /Screen cs "
-                                "1 0 0 scn 60 0 60 60 re f"),
-               MakeStreamObject("/N 3", Text("resources/Profiles/srgb.icc"))}));
-  ChooseDevices("2", "srgb.icc", "default_cmyk.icc");
-  ExpectSameWhenFlat({30}, 1, "");
-  for (const auto& [ink, plate] : Separate("flat.pdf", 1)) {
-    EXPECT_NEAR(plate->GetRow(30)[90], plate->GetRow(30)[30], 3) << ink;
+  constexpr const char* kCases[][3] = {
+      {"srgb.icc", "1 .5 .5 rg", "/Screen cs 1 0 0 scn"},
+      {"a98.icc", "/Screen cs .5 1 1 scn", "/Screen cs 0 1 1 scn"},
+      {"a98.icc", "/Screen cs .5 1 1 scn", "1 0 1 rg 0 0 5 5 re f /Screen cs 0 1 1 scn"},
+      {"a98.icc", "/Screen cs .5 1 1 scn", "0 g 0 0 5 5 re f /Screen cs 0 1 1 scn"}};
+  for (const auto& [profile, painted, mixed] : kCases) {
+    Put("in.pdf",
+        MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                 "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                 "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<</ca "
+                 ".5>>>>/ColorSpace<</Screen[/ICCBased 5 0 R]>>>>>>",
+                 MakeStreamObject("", painted + std::string(" 0 0 60 60 re f /Half gs ") + mixed +
+                                          " 60 0 60 60 re f"),
+                 MakeStreamObject("/N 3", Text("resources/Profiles/" + std::string(profile)))}));
+    ChooseDevices("2", "srgb.icc", "default_cmyk.icc");
+    ExpectSameWhenFlat({30}, 1, "");
+    for (const auto& [ink, plate] : Separate("flat.pdf", 1)) {
+      EXPECT_NEAR(plate->GetRow(30)[90], plate->GetRow(30)[30], 3) << mixed << ink;
+    }
   }
 }
 

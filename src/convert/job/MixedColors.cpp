@@ -7,6 +7,7 @@
 #include "color/space/Colors.h"
 #include "convert/job/RasterPDF.h"
 #include "convert/setup/OptionValues.h"
+#include "icc/profile/LightSpaces.h"
 #include "icc/profile/ProfileIdentity.h"
 #include "icc/profile/ProfileInks.h"
 #include "match/InverseLink.h"
@@ -62,15 +63,25 @@ MixedColors::Profile MixedColors::ReadProfile(const PDFObj& space, BVColorSpaceE
   return known->second;
 }
 
+MixedColors::Likeness MixedColors::Compare(Device& device, const Profile& own) {
+  if (!device) device = own;
+  if (*device == own) return Likeness::kSame;
+  if (!*device || !own) return Likeness::kOther;
+  const auto [known, isNew] = likeness_.try_emplace({device->GetOrNull(), own.GetOrNull()});
+  // One that lacks the tables for that counts for nothing when colours are converted.
+  if (isNew) {
+    TryPDFEntry([&] {
+      known->second = DescribeSameDevice(**device, *own) ? Likeness::kSame
+                      : MixLightAlike(**device, *own)    ? Likeness::kLight
+                                                         : Likeness::kOther;
+    });
+  }
+  return known->second;
+}
+
 // Whether colours with that profile can be mixed with those before: a picture brings one.
 bool MixedColors::IsFor(Device& device, const Profile& own) {
-  if (!device) device = own;
-  if (*device == own) return true;
-  if (!*device || !own) return false;
-  const auto [known, isNew] = areAlike_.try_emplace({device->GetOrNull(), own.GetOrNull()});
-  // One that lacks the tables for that counts for nothing when colours are converted.
-  if (isNew) TryPDFEntry([&] { known->second = DescribeSameDevice(**device, *own); });
-  return known->second;
+  return Compare(device, own) == Likeness::kSame;
 }
 
 bool MixedColors::IsOfDocument(u32 type, Device& device) {
@@ -108,7 +119,9 @@ u32 MixedColors::FindType(const PDFObj& space, ConvertedFirst converted, Device&
   if (!isOfDevice && type != kColorRGB && GetPDFColorSpaceType(space) != kColorCMYK) return 0;
   const Profile own = ReadProfile(space, *entry);
   if (!own && (type == kColorRGB || !isOfDevice)) return 0;
-  return IsFor(device, own) ? type : 0;
+  // A press shows no difference between light that came in one space and in a wider one.
+  const Likeness least = type == kColorRGB && printsBlack_ ? Likeness::kLight : Likeness::kSame;
+  return Compare(device, own) >= least ? type : 0;
 }
 
 // Of what a picture of its mixtures shows. All else on the page stays as it is beside that.

@@ -96,7 +96,7 @@ TEST_F(PageOfMixedColors, HasThemInOneSpace) {
       {"1 g" + kBox + kRed + "0 0 0 0 k" + kBox, true, true},  // white is paper everywhere
       {"1 1 1 rg" + kBox + kCyan, true, true},
       {kRed + "/sRGB cs 1 0 0 scn" + kBox, true, true},
-      {kRed + "/Wide cs 1 0 0 scn" + kBox, false, false},
+      {kRed + "/Wide cs 1 0 0 scn" + kBox, true, true},
       {"/Wide cs 1 0 0 scn" + kBox, true, true},
       {kOwnCyan + kCyan, true, true},
       {kOtherCyan + kOtherCyan, true, true},
@@ -110,6 +110,9 @@ TEST_F(PageOfMixedColors, HasThemInOneSpace) {
   for (const auto& c : cases) EXPECT_EQ(IsOfOneSpace(c.content), c.inScreen) << c.content;
   Choose(BVProfileSpec(kPressFile), false);
   for (const auto& c : cases) EXPECT_EQ(IsOfOneSpace(c.content), c.inPress) << c.content;
+  printsBlack_ = false;  // on a screen
+  EXPECT_FALSE(IsOfOneSpace(kRed + "/Wide cs 1 0 0 scn" + kBox));
+  printsBlack_ = true;
   EXPECT_FALSE(IsOfOneSpace(kRed, "/Group<</S/Transparency/CS/DeviceCMYK>>"));
 }
 
@@ -137,7 +140,7 @@ TEST_F(PageOfMixedColors, HasColorsOfOtherDevicesAsTheyCame) {
   EXPECT_FALSE(areMixed(kRed));  // goes the way of a document for a screen
   Choose(BVProfileSpec(kPressFile), true);
   EXPECT_TRUE(areMixed(kRed + "/sRGB cs 1 0 0 scn" + kBox + "0 g 50 50 9 9 re f"));
-  for (const std::string& other : {kCyan, "/Wide cs 1 0 0 scn" + kBox, "/Gold cs 1 scn" + kBox}) {
+  for (const std::string& other : {kCyan, "/Gold cs 1 scn" + kBox}) {
     EXPECT_FALSE(areMixed(kRed + other)) << other;
   }
   EXPECT_FALSE(areMixed(kCyan));

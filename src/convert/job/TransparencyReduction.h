@@ -59,7 +59,8 @@ class TransparencyReduction {
   bool IsStillNeeded(const BVPtr<PDFDoc>& document, PDFInfo& converted) const;
   void DrawLayers();
   void ShowPages();
-  void AddProfile(u32 colorType, BVProfileSpec press, BVArray<BVString>& arguments) const;
+  void AddProfile(const char* option, BVProfileSpec press, u32 colorType,
+                  BVArray<BVString>& arguments) const;
   void AddPressInks(BVProfileSpec press, BVArray<BVString>& arguments) const;
   i32 FindInkLimit() const;
   bool Flatten(bool losesOverprint, const BVProfileSpec& press, i32 inkLimit,

@@ -138,8 +138,6 @@ class Scan : public PDFPaintScan {
       colors_.hasNamedInks = true;
     } else if (type == kColorRGB) {
       colors_.hasRGB = true;
-      const bool hasProfile = GetPDFColorSpaceFamily(base) == "ICCBased"_pdf;
-      if (hasProfile && colors_.rgbSpace.IsNull()) colors_.rgbSpace = base;
     } else if (type != kColorGray) {
       (type == kColorLab ? colors_.hasLab : colors_.hasCMYK) = true;
     }
@@ -165,7 +163,6 @@ void Join(PDFPageColors& colors, const PDFPageColors& others) {
         &PDFPageColors::hasNamedInks, &PDFPageColors::hasText, &PDFPageColors::hasTones}) {
     colors.*flag |= others.*flag;
   }
-  if (colors.rgbSpace.IsNull()) colors.rgbSpace = others.rgbSpace;
   colors.spaces.insert(colors.spaces.end(), others.spaces.begin(), others.spaces.end());
 }
 

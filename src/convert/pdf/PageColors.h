@@ -14,7 +14,6 @@ struct PDFPageColors {
   bool hasNamedInks = false;  // some of these have plates of their own
   bool hasText = false;
   bool hasTones = false;       // in images, gradients and soft masks
-  PDFObj rgbSpace;             // the first one that is ICC-based
   std::vector<PDFObj> spaces;  // each once, but for those that paint nothing but white
 };
 
