@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <new>
 #include <poll.h>
 #include <stdexcept>
 #include <string>
@@ -146,6 +147,8 @@ int main(int count, char** arguments) {
     BVJobMemory::Check();  // whatever came of it
   } catch (const BVError& error) {
     fault = error.GetText();
+  } catch (const std::bad_alloc&) {
+    fault = "There is not enough memory for this document";
   } catch (const std::exception& error) {
     fault = error.what();
   }
