@@ -99,17 +99,24 @@ TEST(ICCProfilePrtr, NoBlackDotsInLightColors) {
   EXPECT_LT(most, 0.3);
 }
 
-// The lightest dots of toner and of gravure do not hold.
-class LatePress : public TestPress {
+class CurvedPress : public TestPress {
  public:
   using TestPress::TestPress;
   BVVector Apply(const BVVector& in) override {
-    constexpr double kLost = 12;
     BVVector inks = in;
-    for (i32 i = 0; i < in.GetDim(); ++i) {
-      inks[i] = std::max(inks[i] - kLost, 0.0) * 100 / (100 - kLost);
-    }
+    for (i32 i = 0; i < in.GetDim(); ++i) inks[i] = CalcTone(in[i]);
     return TestPress::Apply(inks);
+  }
+
+ protected:
+  virtual double CalcTone(double ink) const = 0;
+};
+
+// The lightest dots of toner and of gravure do not hold.
+class LatePress : public CurvedPress {
+  double CalcTone(double ink) const override {
+    constexpr double kLost = 12;
+    return std::max(ink - kLost, 0.0) * 100 / (100 - kLost);
   }
 };
 
@@ -129,18 +136,16 @@ TEST(ICCProfilePrtr, PaleGreensStayGreen) {
 
 // Half the ink prints nearly as all of it, as with large inkjets that nobody has linearized, or
 // less so with a lower steepness.
-class EarlyFullPress : public TestPress {
+class EarlyFullPress : public CurvedPress {
  public:
-  using TestPress::TestPress;
-  BVVector Apply(const BVVector& in) override {
-    BVVector inks = in;
-    for (i32 i = 0; i < in.GetDim(); ++i) {
-      inks[i] = 100 - 100 * std::pow(1 - in[i] / 100, steepness);
-    }
-    return TestPress::Apply(inks);
-  }
+  using CurvedPress::CurvedPress;
 
   double steepness = 4;
+
+ private:
+  double CalcTone(double ink) const override {
+    return 100 - 100 * std::pow(1 - ink / 100, steepness);
+  }
 };
 
 // Light presses with little ink have saturated colours at the limit, where some inks just end.

@@ -1,7 +1,7 @@
 // What the PDF code accepts from files of strangers, beside what a job may hold in memory (see
-// JobMemory.h). Each limit is a global option of the given
-// name, so that a host which trusts its files may raise it; without the option the value here
-// holds. Get takes a lock: ask once for each document, stream or image, not in a loop.
+// JobMemory.h). Each limit is a global option of the given name, so that a host which trusts its
+// files may raise it; without the option the value here holds. Get takes a lock: ask once for each
+// document, stream or image, not in a loop.
 #pragma once
 
 #include "base/core/Types.h"
