@@ -1626,6 +1626,41 @@ TEST_F(Pages, KeepPureBlackFlattened) {
   }
 }
 
+// Painted and half opaque, with its own tone curve.
+TEST_F(Pages, KeepPureBlackBesideSpotInks) {
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<</ca .5>>>>"
+               "/ColorSpace<</Inks[/DeviceN[/Cyan/Magenta/Yellow/Black/Gold]/DeviceCMYK 5 0 R]>>>>"
+               ">>",
+               MakeStreamObject("",
+                                "/Inks cs 0 0 0 .5 0 scn 0 0 30 60 re f 0 0 0 .5 k 30 0 30 60 re f "
+                                "/Half gs 0 0 0 1 k 60 0 30 60 re f /Inks cs 0 0 0 0 1 scn "
+                                "110 0 9 9 re f"),
+               MakeStreamObject("/FunctionType 4/Domain[0 1 0 1 0 1 0 1 0 1]"
+                                "/Range[0 1 0 1 0 1 0 1]",
+                                "{pop}")}));
+  ChooseDevices("2", "default_cmyk.icc", "ps_cmyk.icc");
+  Set("PreservePureBlack", "1");
+  Set("TR_Reduce", "1");
+  for (const bool hasCurves : {false, true}) {
+    if (hasCurves) Set("GradationsFile", PutCurves().c_str());
+    for (const char* key :
+         {"ApplyGradationsFile", "ApplyGradationsImages", "ApplyGradationsVector"}) {
+      Set(key, hasCurves ? "1" : "0");
+    }
+    ASSERT_EQ(Convert("flat.pdf"), "");
+    EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+    for (const auto& [ink, plate] : Separate("flat.pdf", 1)) {
+      for (const i32 x : {15, 45, 75}) {
+        const double wanted = ink != "Black" ? 0 : hasCurves ? .3 : .5;
+        EXPECT_NEAR(plate->GetRow(30)[x], wanted * 255, 1) << ink << x;
+      }
+    }
+  }
+}
+
 // The number alone does not tell how dark it is.
 TEST_F(Pages, KeepTheTonesOfGrayWithAProfile) {
   std::filesystem::copy_file(kProfiles + "ps_gray.icc", folder + "gray.icc");

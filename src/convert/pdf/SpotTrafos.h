@@ -2,7 +2,10 @@
 // threads may share them as far as they may share those that they hold.
 #pragma once
 
+#include <array>
+
 #include "color/space/InkColorSpace.h"
+#include "match/Gradation.h"
 #include "math/trafo/RefTrafo.h"
 
 // What two groups of inks look like when they are printed over each other. Each group goes through
@@ -62,12 +65,15 @@ class JoinInksTrafo : public BVTrafo {
   BVArray<i32> targets_;  // for each channel of the source that of the destination
 };
 
-// Lets pure black and its tints stay pure, however the wrapped transform would print them. Where
-// that leads to n colours, `black` is their black channel; without one they stay as they are.
+// Lets pure black and its tints stay pure, however the wrapped transform would print them.
 class PreservePureBlackTrafo : public BVUseRefTrafo {
  public:
-  explicit PreservePureBlackTrafo(const BVPtr<BVTrafo>& trafo, i32 black = -1)
-      : BVUseRefTrafo(trafo), black_(black) {}
+  struct Black {
+    // Channels of colours with named inks; without one such colours stay as they are.
+    i32 source = -1, result = -1;
+    BVPtr<BVGradation> curve;  // of that ink, which the wrapped transform applies as well; or null
+  };
+  PreservePureBlackTrafo(const BVPtr<BVTrafo>& trafo, const Black& black);
 
   BVVector Apply(const BVVector& in) override;
   void ConvertFast8(i32 count, const u8* const* srcChannels, u8* const* dstChannels,
@@ -76,7 +82,8 @@ class PreservePureBlackTrafo : public BVUseRefTrafo {
   BVPtr<BVTrafo> CloneForThread() override;
 
  private:
-  i32 black_;
+  const Black black_;
+  std::array<u8, 256> tones_;  // behind the curve
 };
 
 // One ink of several: the others are 0. Channels run from 0 to 1.
