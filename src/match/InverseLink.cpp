@@ -68,6 +68,12 @@ class InverseTrafo : public BVTrafo, private BVErrorFunc {
   BVVector wanted_, wantedColor_;
 };
 
+// Other jobs apply the conversion at the same time. Where there is no copy, they cannot.
+BVPtr<BVTrafo> GetOwnCopy(const BVPtr<BVTrafo>& conversion) {
+  const BVPtr<BVTrafo> copy = conversion->CloneForThread();
+  return copy ? copy : conversion;
+}
+
 }  // namespace
 
 // Several that ask for it at once may calculate it each: nobody waits for others, whose hosts are
@@ -78,11 +84,10 @@ class BVInverseLink::Kept : public BVObject {
 
   explicit Kept(const BVPtr<BVTrafo>& conversion) : conversion_(conversion) {}
 
-  BVPtr<BVICCProfile> GetProfile(const BVPtr<BVTrafo>& print) {
+  BVPtr<BVICCProfile> GetProfile(InverseTrafo inverse) {
     constexpr i32 kGrid = 13, kStraight = 2;
     if (const BVPtr<BVICCProfile> known = FindProfile()) return known;
     const BVPtr<BVICCProfileLink> link = BVNew<BVICCProfileLink>();
-    InverseTrafo inverse(conversion_, print);
     SetDeviceLinkLut(*link, &inverse, kStraight, kStraight, kGrid, false);
     const BVLock lock(mutex_);
     if (!profile_) profile_ = link;
@@ -95,13 +100,15 @@ class BVInverseLink::Kept : public BVObject {
     return profile_;
   }
 
-  const BVPtr<BVTrafo> conversion_;  // whose address is the key
+  const BVPtr<BVTrafo> conversion_;  // stays, since its address is the key
   BVMutex mutex_;
   BVPtr<BVICCProfile> profile_ BV_GUARDED_BY(mutex_);
 };
 
 BVInverseLink::BVInverseLink(const BVPtr<BVTrafo>& conversion, const BVPtr<BVICCProfile>& press)
-    : conversion_(conversion), print_(press->GetForwardTrafo(kIntentRelative)) {}
+    : shared_(conversion),
+      conversion_(GetOwnCopy(conversion)),
+      print_(press->GetForwardTrafo(kIntentRelative)) {}
 
 double BVInverseLink::CalcError(const BVMatrix& colors) const {
   const BVMatrix back = InverseTrafo(conversion_, print_).ApplyMatrix(colors);
@@ -114,8 +121,8 @@ double BVInverseLink::CalcError(const BVMatrix& colors) const {
 }
 
 BVPtr<BVICCProfile> BVInverseLink::GetProfile(BVICCTrafoMgr& cache) const {
-  const void* const address = conversion_.Get();
+  const void* const address = shared_.Get();
   const BVPtr<BVObject> kept =
-      cache.Keep(BVString::Format("inverse %p", address), BVNew<Kept>(conversion_));
-  return BVCast<Kept>(kept.Get())->GetProfile(print_);
+      cache.Keep(BVString::Format("inverse %p", address), BVNew<Kept>(shared_));
+  return BVCast<Kept>(kept.Get())->GetProfile(InverseTrafo(conversion_, print_));
 }

@@ -23,5 +23,5 @@ class BVInverseLink {
  private:
   class Kept;
 
-  const BVPtr<BVTrafo> conversion_, print_;
+  const BVPtr<BVTrafo> shared_, conversion_, print_;  // the conversion, and a copy for this job
 };

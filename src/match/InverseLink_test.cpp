@@ -2,6 +2,8 @@
 
 #include <cmath>
 #include <gtest/gtest.h>
+#include <thread>
+#include <vector>
 
 #include "color/cie/ICCIntent.h"
 #include "color/space/ColorTypes.h"
@@ -49,6 +51,39 @@ TEST(InverseLink, LeadsBackToWhatWasConverted) {
   const BVVector back = profile->GetForwardTrafo(kIntentPerceptual)->Apply(black);
   EXPECT_LT(MaxDistance(back, black), 0.1);
   EXPECT_EQ(link.GetProfile(cache), profile);
+}
+
+// Remembers the last colour: each thread needs a copy.
+class RememberingGain : public Gain {
+ public:
+  BVVector Apply(const BVVector& in) override {
+    last_ = in;
+    return Gain::Apply(last_);
+  }
+  BVPtr<BVTrafo> CloneForThread() override { return BVNew<RememberingGain>(); }
+
+ private:
+  BVVector last_;
+};
+
+TEST(InverseLink, ThreadsShareTheConversion) {
+  if (!HasProfiles()) GTEST_SKIP() << "no profiles here";
+  const BVPtr<BVICCProfile> press = BVNew<BVICCProfile>();
+  press->ReadFile(kPressFile);
+  const BVPtr<BVTrafo> conversion = BVNew<RememberingGain>();
+  std::vector<double> errors(4);
+  std::vector<std::thread> threads;
+  for (double& error : errors) {
+    threads.emplace_back([&] {
+      BVMatrix colors(4, 0, kColorCMYK);
+      for (i32 tone = 0; tone < 90; ++tone) {
+        colors.InsertColumn(-1, BVVector(4, kColorCMYK, tone, 90 - tone, 20, tone / 3));
+      }
+      error = BVInverseLink(conversion, press).CalcError(colors);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  for (const double error : errors) EXPECT_LT(error, 1);
 }
 
 }  // namespace
