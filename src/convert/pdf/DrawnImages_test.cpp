@@ -4,6 +4,7 @@
 
 #include "base/io/Flate.h"
 #include "pdf/document/PageTree.h"
+#include "pdf/filter/Filter_test.h"
 #include "pdf/object/Doc_test.h"
 
 namespace {
@@ -138,6 +139,27 @@ TEST(PDFSmallerImages, ShowTheMeanOfWhatIsSeen) {
     if (c.mask.empty()) continue;
     const PDFObj& softMask = image.DictGet("SMask"_pdf);
     EXPECT_EQ(ReadData(softMask.IsNull() ? image.DictGet("Mask"_pdf) : softMask), c.expectedMask);
+  }
+}
+
+// Each of them is unpacked anew for each drawing, which takes far longer than with others.
+TEST(PDFSmallerImages, AreMadeOfJPEG2000Data) {
+  for (const std::string space : {"/ColorSpace/DeviceRGB", ""}) {
+    const BVPtr<PDFDoc> document =
+        OpenPage("", {MakeStreamObject("/Subtype/Image/Width 17/Height 11/Filter/JPXDecode" + space,
+                                       ReadFixture("rgb8.jp2"))});
+    const PDFObj image = document->MakeRef(5);
+    const std::string all = ReadData(image);
+    ASSERT_EQ(all.size(), 17u * 11 * 3);
+    ASSERT_TRUE(PDFSmallerImages().Replace(image, {1, 1}));
+    const std::string mean = ReadData(image);
+    ASSERT_EQ(mean.size(), 3u);
+    for (size_t i = 0; i < 3; ++i) {
+      double sum = 0;
+      for (size_t k = i; k < all.size(); k += 3) sum += static_cast<u8>(all[k]);
+      EXPECT_NEAR(static_cast<u8>(mean[i]), sum / (17 * 11), 1);
+    }
+    EXPECT_TRUE(image.DictGet("ColorSpace"_pdf).IsName("DeviceRGB"_pdf));
   }
 }
 

@@ -10,6 +10,7 @@
 #include "pdf/document/ColorTrafos.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/ImageDecoder.h"
+#include "pdf/document/ImageXObject.h"
 #include "pdf/filter/JPX.h"
 #include "pdf/object/Doc.h"
 
@@ -32,23 +33,26 @@ class Samples {
       : size_(GetSize(image)),
         bits_(image.DictGet("ImageMask"_pdf).IsBoolValue(true)
                   ? 1
-                  : image.DictGet("BitsPerComponent"_pdf).GetInt()),
-        data_(image.OpenStream(PDFStream::kDecoded)) {
-    const PDFObj space = image.DictGet("ColorSpace"_pdf);
-    if (GetPDFColorSpaceFamily(space) == "Indexed"_pdf) {
-      palette_ = GetPDFIndexedLookup(space);
-      base_ = GetPDFBaseColorSpace(space);
+                  : image.DictGetInt("BitsPerComponent"_pdf, 0)),
+        data_(image.OpenStream(PDFStream::kDecoded)),
+        space_(image.DictGet("ColorSpace"_pdf)) {
+    if (!data_) Refuse();
+    JPXDecode* const jpx = BVCast<JPXDecode>(data_.Get());
+    if (jpx && !MatchJPXData(*jpx, image, space_, bits_)) Refuse();
+    hasPalette_ = GetPDFColorSpaceFamily(space_) == "Indexed"_pdf;
+    if (hasPalette_) {
+      palette_ = GetPDFIndexedLookup(space_);
+      space_ = GetPDFBaseColorSpace(space_);
       if (bits_ > 8 || !image.DictGet("Decode"_pdf).IsNull()) Refuse();
     }
-    channels_ = space.IsNull() ? 1 : GetPDFColorSpaceComponentCount(HasPalette() ? base_ : space);
-    const i64 count = i64{size_.width} * (HasPalette() ? 1 : channels_);
+    channels_ = space_.IsNull() ? 1 : GetPDFColorSpaceComponentCount(space_);
+    const i64 count = i64{size_.width} * (hasPalette_ ? 1 : channels_);
     const bool isKnown = bits_ == 1 || bits_ == 2 || bits_ == 4 || bits_ == 8 || bits_ == 16;
     if (!isKnown || size_.width < 1 || size_.height < 1 || channels_ < 1 ||
-        i64{size_.width} * channels_ > kMostSamplesOfRow || !data_ ||
-        BVCast<JPXDecode>(data_.Get())) {
+        i64{size_.width} * channels_ > kMostSamplesOfRow) {
       Refuse();
     }
-    if (HasPalette() && palette_.GetCount() < channels_) Refuse();
+    if (hasPalette_ && palette_.GetCount() < channels_) Refuse();
     packed_.resize(static_cast<size_t>((count * bits_ + 7) / 8));
     samples_.resize(static_cast<size_t>(count));
     colors_.resize(static_cast<size_t>(i64{size_.width} * channels_));
@@ -56,8 +60,7 @@ class Samples {
 
   PDFImageSize GetImageSize() const { return size_; }
   i32 GetChannels() const { return channels_; }
-  bool HasPalette() const { return !base_.IsNull(); }
-  const PDFObj& GetBase() const { return base_; }  // of the palette
+  const PDFObj& GetSpace() const { return space_; }  // of the colours, also those of a palette
 
   const u8* ReadRow() {
     if (data_->Read(packed_.data(), packed_.size()) < packed_.size()) Refuse();
@@ -67,9 +70,9 @@ class Samples {
     } else if (bits_ == 16) {
       for (size_t i = 0; i < samples_.size(); ++i) samples_[i] = packed_[2 * i];
     } else {
-      UnpackPDFSamples(packed_.data(), count, bits_, HasPalette(), samples_.data());
+      UnpackPDFSamples(packed_.data(), count, bits_, hasPalette_, samples_.data());
     }
-    if (!HasPalette()) return samples_.data();
+    if (!hasPalette_) return samples_.data();
     const i32 last = palette_.GetCount() / channels_ - 1;
     u8* color = colors_.data();
     for (const u8 index : samples_) {
@@ -81,10 +84,11 @@ class Samples {
 
  private:
   const PDFImageSize size_;
-  const i32 bits_;
+  i32 bits_;
   const BVPtr<BVStream> data_;
+  PDFObj space_;
+  bool hasPalette_ = false;
   BVArray<u8> palette_;
-  PDFObj base_;
   i32 channels_ = 0;
   std::vector<u8> packed_, samples_, colors_;
 };
@@ -163,8 +167,10 @@ BVPtr<BVBuffer> CalcMeans(Samples& samples, const Coverage& seen, PDFImageSize s
   return packed;
 }
 
-void SetPixels(const PDFObj& image, const BVPtr<BVBuffer>& packed, PDFImageSize size) {
+void SetPixels(const PDFObj& image, const BVPtr<BVBuffer>& packed, PDFImageSize size,
+               const PDFObj& space) {
   image.SetStreamData(packed, true);
+  image.DictSet("ColorSpace"_pdf, space);
   image.DictSet("Filter"_pdf, "FlateDecode"_pdf);
   image.DictRemove("DecodeParms"_pdf);
   image.DictSet("Width"_pdf, size.width);
@@ -187,7 +193,7 @@ PDFObj PDFSmallerImages::GetMask(const PDFObj& mask, PDFImageSize size) {
       Samples samples(mask);
       const BVPtr<BVBuffer> packed = CalcMeans(samples, {}, size);
       const PDFObj copy = mask.GetOwner()->Duplicate(mask);
-      SetPixels(copy, packed, size);
+      SetPixels(copy, packed, size, samples.GetSpace());
       smaller = copy;
     });
   }
@@ -199,7 +205,9 @@ bool PDFSmallerImages::Replace(const PDFObj& image, PDFImageSize wanted) {
     const PDFObj softMask = image.DictGet("SMask"_pdf), hardMask = image.DictGet("Mask"_pdf);
     const PDFImageSize size = Limit(wanted, GetSize(image));
     const bool hasSoftMask = softMask.GetType() == PDFObj::kStream;
+    const PDFAtom opacityInData = image.GetOwner()->InternName("SMaskInData");
     if (image.DictGet("BitsPerComponent"_pdf).IsIntValue(1) ||
+        image.DictGetInt(opacityInData, 0) != 0 ||
         (!hasSoftMask && hardMask.GetType() == PDFObj::kArray)) {
       Refuse();
     }
@@ -215,7 +223,6 @@ bool PDFSmallerImages::Replace(const PDFObj& image, PDFImageSize wanted) {
       if (smaller.IsNull()) Refuse();
       image.DictSet("SMask"_pdf, smaller);
     }
-    if (samples.HasPalette()) image.DictSet("ColorSpace"_pdf, samples.GetBase());
-    SetPixels(image, packed, size);
+    SetPixels(image, packed, size, samples.GetSpace());
   });
 }

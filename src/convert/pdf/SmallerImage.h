@@ -15,7 +15,8 @@ struct PDFImageSize {
 
 // Replaces the pixels of an image, and of its soft mask, by so many that each show the mean colour
 // of those that they stand for. Colours that a mask hides do not count. False where the image stays
-// as it is: with few pixels, of one bit, with colours that are not painted, or damaged.
+// as it is: of one bit, with colours that are not painted, with its opacity in its data, or
+// damaged.
 //
 // Images may share a soft mask; it is replaced by a new one, which `masks` remembers for them.
 class PDFSmallerImages {
