@@ -151,20 +151,15 @@ void PDFInfo::AddGroup(const PDFObj& group) {
 
 void PDFInfo::AddExtGState(const PDFObj& state) {
   if (state.GetType() != PDFObj::kDict || !extGStates_.Add(state)) return;
+  stateEffects_ |= GetPDFStateEffects(state);
   const PDFObj& mask = state.DictGet("SMask"_pdf);
   if (mask.GetType() != PDFObj::kDict) return;
   AddXObject(mask, kOnce);
   AddXObject(mask.DictGet("G"_pdf), kOnce);
 }
 
-bool PDFInfo::HasEffect(PDFPaintEffect effect) const {
-  return std::any_of(extGStates_.begin(), extGStates_.end(), [effect](const PDFObj& state) {
-    return (GetPDFStateEffects(state) & effect) != 0;
-  });
-}
-
 bool PDFInfo::HasTransparency() const {
-  return HasEffect(kPDFTransparent) ||
+  return (stateEffects_ & kPDFTransparent) ||
          std::any_of(images_.begin(), images_.end(), [](const Image& image) {
            return !image.object.DictGet("SMask"_pdf).IsNull();
          });

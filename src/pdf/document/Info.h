@@ -49,9 +49,9 @@ class PDFInfo : public BVObject {
 
   // Whether any Separation or DeviceN space has other inks than cyan, magenta, yellow and black.
   bool HasSpotColorSpaces() const;
-  bool HasOverprint() const { return HasEffect(kPDFOverprinted); }
+  bool HasOverprint() const { return stateEffects_ & kPDFOverprinted; }
   bool HasTransparency() const;
-  bool HasBlendModes() const { return HasEffect(kPDFBlended); }
+  bool HasBlendModes() const { return stateEffects_ & kPDFBlended; }
 
   // Where an ink may be defined.
   enum ColorantSource : u32 {
@@ -84,7 +84,6 @@ class PDFInfo : public BVObject {
   void AddGroup(const PDFObj& group);
   void AddExtGState(const PDFObj& state);
 
-  bool HasEffect(PDFPaintEffect effect) const;
   void AddColorSpace(const PDFObj& space, u32 use);
   void CollectColorSpaces();
   void CollectSpotColors();
@@ -108,6 +107,7 @@ class PDFInfo : public BVObject {
   BVArray<PDFObj> pages_;
   PDFObjList forms_, shadings_, resources_, colorSpaces_, colorantSpaces_, extGStates_, groups_,
       groupColorSpaces_;
+  u32 stateEffects_ = 0;  // of all graphics states
   // Once for each list of resources that names it, and how many resources share that.
   struct Image {
     PDFObj object;
