@@ -9,8 +9,8 @@
 #include "base/io/TinyXMLWriter.h"
 #include "base/platform/ModuleMgr.h"
 #include "base/platform/System.h"
+#include "pdf/content/StandardFonts.h"
 #include "report/PDFText.h"
-#include "report/StandardFonts.h"
 
 namespace {
 
@@ -18,27 +18,6 @@ constexpr char kCategory[] = "FontMetric";
 constexpr u64 kMaxFileSize = u64{1} << 28;
 constexpr i32 kFirstUncoded = 256;
 constexpr i32 kWidest = 0xFFFF;  // more is no glyph
-
-struct StandardFont {
-  const char* name;
-  i32 face;
-  bool isFixed;  // every glyph as wide as the next
-};
-constexpr StandardFont kStandardFonts[] = {
-    {"Helvetica", kHelvetica, false},
-    {"Helvetica-Bold", kHelveticaBold, false},
-    {"Helvetica-Oblique", kHelvetica, false},
-    {"Helvetica-BoldOblique", kHelveticaBold, false},
-    {"Courier", kHelvetica, true},
-    {"Courier-Bold", kHelvetica, true},
-    {"Courier-Oblique", kHelvetica, true},
-    {"Courier-BoldOblique", kHelvetica, true},
-    {"Times-Roman", kTimes, false},
-    {"Times-Bold", kTimesBold, false},
-    {"Times-Italic", kTimesItalic, false},
-    {"Times-BoldItalic", kTimesBoldItalic, false},
-};
-constexpr i32 kFixedWidth = 600;
 
 // What looks the same, or may stand for a character that fonts lack.
 constexpr u16 kAliases[][2] = {
@@ -97,7 +76,7 @@ void BVFontMetric::RegisterStandardFonts() {
   const auto add = [](const BVPtr<BVFontMetric>& font) {
     BVObjectMgr::Get().Register(font->GetName(), kCategory, font.Get());
   };
-  for (const StandardFont& font : kStandardFonts) {
+  for (const BVStandardFont& font : kStandardFonts) {
     const auto metric = BVNew<BVFontMetric>(font.name);
     metric->SetStandardFace(font.face, font.isFixed);
     add(metric);
@@ -120,7 +99,7 @@ void BVFontMetric::SetStandardFace(i32 face, bool isFixed) {
   for (i32 i = 0; i < kLatinGlyphCount; ++i) {
     const BVLatinGlyph& glyph = kLatinGlyphs[i];
     glyphs_.Add({glyph.code >= 0 ? glyph.code : uncoded++,
-                 isFixed ? kFixedWidth : glyph.widths[face], glyph.name});
+                 isFixed ? kStandardFixedWidth : glyph.widths[face], glyph.name});
   }
   if (!isFixed) {
     const BVStandardKerns& kerns = kStandardKerns[face];

@@ -88,6 +88,8 @@ TEST(PDFPageParts, LeaveObjectsWhereNothingMixedLiesOverThem) {
       {"texts in a font with widths for all glyphs, and another one for one of them",
        "/Wide 9 Tf BT 9 45 Td <0008> Tj ET BT 9 50 Td <0009> Tj ET " + soft,
        "q /Wide 9 Tf BT 9 45 Td <0008> Tj ET Q ", "q /Wide 9 Tf BT 9 50 Td <0009> Tj ET Q "},
+      {"text in a standard font without widths, as programs for letters write it",
+       "BT /F 9 Tf 3 45 Td (beside) Tj ET " + soft, "", "q /F 9 Tf BT 3 45 Td (beside) Tj ET Q "},
       {"text that is mixed can be found", "/Half gs BT /F 9 Tf (x) Tj ET",
        "q /Half gs /F 9 Tf BT 3 Tr (x) Tj 0 Tr ET Q ", ""},
       {"layers", "/OC /Layer BDC " + soft + "0 0 9 9 re f EMC", "",

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "pdf/content/StandardFonts.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/object/Doc.h"
 
@@ -77,13 +78,39 @@ void PDFTextWidths::ReadFont(const PDFObj& font, Font& known) {
   if (IsFontOfDrawings(font)) {
     known.unit = ReadPDFMatrix(font.DictGet(document.InternName("FontMatrix"))).a;
   }
-  if (widths.GetType() != PDFObj::kArray) return;
+  if (widths.GetType() != PDFObj::kArray) return ReadStandardFont(font, known);
   constexpr i32 kCodes = 256;
   const i32 first = std::clamp(font.DictGetInt(document.InternName("FirstChar"), 0), 0, kCodes);
   const auto [place, isNew] = lists_.try_emplace({widths.AsArray(), first}, List{widths, {}});
   known.widths = &place->second.widths;
   const i32 end = first + std::min(widths.ArraySize(), kCodes - first);
   if (isNew) place->second.widths.Set(first, end, widths);
+}
+
+// Those that each viewer brings need not tell their widths, and many programs don't. Without them
+// every letter would seem to run into the logo beside it.
+void PDFTextWidths::ReadStandardFont(const PDFObj& font, Font& known) {
+  constexpr i32 kFirst = ' ', kEnd = 127;  // alike in all encodings but for quotes
+  // A dictionary may give them other glyphs.
+  if (font.DictGet("Encoding"_pdf).GetType() == PDFObj::kDict) return;
+  PDFDoc& document = *font.GetOwner();
+  const PDFObj name = font.DictGet("BaseFont"_pdf);
+  const auto standard = std::find_if(
+      std::begin(kStandardFonts), std::end(kStandardFonts),
+      [&](const BVStandardFont& own) { return name.IsName(document.InternName(own.name)); });
+  if (standard == std::end(kStandardFonts)) return;
+  const i32 number = static_cast<i32>(standard - std::begin(kStandardFonts));
+  const auto [place, isNew] = lists_.try_emplace({nullptr, number}, List{});
+  known.widths = &place->second.widths;
+  if (!isNew) return;
+  const PDFObj widths = PDFObj::NewArray(kEnd - kFirst);
+  for (i32 code = kFirst; code < kEnd; ++code) {
+    const BVLatinGlyph* const glyph =
+        std::find_if(kLatinGlyphs, kLatinGlyphs + kLatinGlyphCount,
+                     [code](const BVLatinGlyph& own) { return own.code == code; });
+    widths.ArrayAppend(standard->isFixed ? kStandardFixedWidth : glyph->widths[standard->face]);
+  }
+  place->second.widths.Set(kFirst, kEnd, widths);
 }
 
 const PDFTextWidths::Font& PDFTextWidths::GetFont(const PDFObj& font) {

@@ -39,9 +39,11 @@ class PDFTextWidths {
   const Font& GetFont(const PDFObj& font);
   // As far as it can be read: a text must not seem shorter than it is.
   void ReadFont(const PDFObj& font, Font& known);
+  void ReadStandardFont(const PDFObj& font, Font& known);
 
   std::map<u64, Font> fonts_;
-  // By the list, which any number of fonts may share, and the code that it begins with.
+  // By the list, which any number of fonts may share, and the code that it begins with. Standard
+  // fonts have none, but a number in its place.
   struct List {
     PDFObj list;
     Widths widths;

@@ -15,6 +15,27 @@ enum BVStandardFace : i32 {
   kStandardFaceCount
 };
 
+struct BVStandardFont {
+  const char* name;
+  BVStandardFace face;
+  bool isFixed;  // every glyph as wide as the next
+};
+inline constexpr BVStandardFont kStandardFonts[] = {
+    {"Helvetica", kHelvetica, false},
+    {"Helvetica-Bold", kHelveticaBold, false},
+    {"Helvetica-Oblique", kHelvetica, false},
+    {"Helvetica-BoldOblique", kHelveticaBold, false},
+    {"Courier", kHelvetica, true},
+    {"Courier-Bold", kHelvetica, true},
+    {"Courier-Oblique", kHelvetica, true},
+    {"Courier-BoldOblique", kHelvetica, true},
+    {"Times-Roman", kTimes, false},
+    {"Times-Bold", kTimesBold, false},
+    {"Times-Italic", kTimesItalic, false},
+    {"Times-BoldItalic", kTimesBoldItalic, false},
+};
+inline constexpr i32 kStandardFixedWidth = 600;
+
 // A glyph of the text fonts, with its code in Adobe's standard encoding, or -1.
 struct BVLatinGlyph {
   const char* name;

@@ -1,5 +1,5 @@
 // Made by tools/font-metrics; change that script instead.
-#include "report/StandardFonts.h"
+#include "pdf/content/StandardFonts.h"
 
 const BVLatinGlyph kLatinGlyphs[] = {
     {"space", 32, 32, {278, 278, 250, 250, 250, 250}},
