@@ -1,0 +1,35 @@
+#include "convert/pdf/PageColors.h"
+
+#include <gtest/gtest.h>
+
+#include "color/space/ColorTypes.h"
+#include "pdf/document/ColorSpace.h"
+#include "pdf/document/PageTree.h"
+#include "pdf/object/Doc_test.h"
+
+namespace {
+
+// The colours of a picture of the page depend on them.
+TEST(PDFPageColors, AreFoundBehindWhateverIsPainted) {
+  constexpr const char* kFirst[] = {"",
+                                    "BI /W 1 /H 1 /BPC 8 /CS /G ID a EI",
+                                    "BI /W 1 /H 1 /IM true ID a EI",
+                                    "/Image Do",
+                                    "/Bad cs 1 scn 0 0 9 9 re f",
+                                    "/Missing Do",
+                                    "/Pattern cs /Missing scn 0 0 9 9 re f"};
+  for (const std::string first : kFirst) {
+    const BVPtr<PDFDoc> document = BVNew<PDFDoc>();
+    document->Open(MakeInput(
+        MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                 "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</Image 5 0 R>>"
+                 "/ColorSpace<</Bad[/Separation(x)]>>>>>>",
+                 MakeStreamObject("", first + " 1 0 0 0 k 0 0 9 9 re f"),
+                 MakeStreamObject("/Subtype/Image/Width 1/Height 1/Filter/JPXDecode", "bad")})));
+    const PDFPageColors colors = FindPDFPageColors(GetPDFPages(document.Get())[0]);
+    EXPECT_TRUE(colors.hasCMYK) << first;
+    EXPECT_FALSE(colors.hasRGB) << first;
+  }
+}
+
+}  // namespace
