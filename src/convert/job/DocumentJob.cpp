@@ -1,4 +1,6 @@
 // The conversion of a document, an image or a measurement under one configuration.
+#include <algorithm>
+#include <iterator>
 #include <optional>
 #include <set>
 #include <string>
@@ -47,6 +49,7 @@ class DocumentJob {
   void ConvertImages();
   void ConvertMeasurement();
   void Deliver();
+  bool EndsInDocument() const;
   u32 GetOutputType() const;
   BVInkColorSpace FindMixedSpots(const BVInkColorSpace& inks) const;
   void ReportLostOverprint();
@@ -145,7 +148,7 @@ void DocumentJob::PrepareColors() {
   info_.sourceProfile = matcher_.settings.docColorSpaceProfile;
   const BVColorMatcherSettings& colors = matcher_.settings;
   const bool isTold = colors.dstProfile.IsDefined() || colors.dlProfile.IsDefined();
-  info_.resultProfile = isTold ? colors.dstProfile : info_.sourceProfile;
+  info_.resultProfile = isTold && !EndsInDocument() ? colors.dstProfile : info_.sourceProfile;
   const u32 output = info_.resultType = isPDF_ ? GetOutputType() : 0;
   info_.isProof = colors.documentConversion && colors.documentConversionIntent == kIntentAbsolute;
   info_.losesOverprint =
@@ -168,9 +171,18 @@ BVInkColorSpace DocumentJob::FindMixedSpots(const BVInkColorSpace& inks) const {
   return mixed;
 }
 
+// Whether all that is converted gets the document's own colours, and nothing follows. The output
+// intent may name a press all the same, and be the destination.
+bool DocumentJob::EndsInDocument() const {
+  const auto isStraight = [](i32 conversion) { return conversion == kObjectsStraight; };
+  return !matcher_.settings.documentConversion && info_.sourceProfile.IsDefined() &&
+         std::none_of(std::begin(settings_.Conversion), std::end(settings_.Conversion), isStraight);
+}
+
 // 0 where nobody knows.
 u32 DocumentJob::GetOutputType() const {
   BVProfileSpec output = matcher_.settings.dstProfile, link = matcher_.settings.dlProfile;
+  if (EndsInDocument()) output = link = BVProfileSpec();
   try {
     // It may lead to a press whose profile nobody has here.
     if (!output.IsDefined() && link.IsDefined() &&
