@@ -183,9 +183,9 @@ bool TransparencyReduction::KeepsPureBlack() const {
 std::optional<ConvertedFirst> TransparencyReduction::FindOwnMixtures() {
   if (layers_.HasName()) return std::nullopt;  // they are on the pages still
   MixedColors mixed(matcher_, HasInks(), FlattensOverprintBefore());
-  const auto areOfOneSpace = [&](ConvertedFirst converted) {
+  const auto areOfOneSpace = [&](ConvertedFirst converted, bool mayBeOwn = false) {
     return IsTrueOfMixtures(
-        [&](const PDFObj& page) { return mixed.AreOfOneSpace(page, converted); });
+        [&](const PDFObj& page) { return mixed.AreOfOneSpace(page, converted, mayBeOwn); });
   };
   if (areOfOneSpace(ConvertedFirst::kNone)) return ConvertedFirst::kNone;
   if (info_.isProof) return std::nullopt;  // it shows how the press mixes its inks
@@ -196,6 +196,8 @@ std::optional<ConvertedFirst> TransparencyReduction::FindOwnMixtures() {
     return std::nullopt;
   }
   if (areOfOneSpace(ConvertedFirst::kOnTheirWay)) return ConvertedFirst::kOnTheirWay;
+  // Where rules for text or places forbid that, others than those that are mixed can wait.
+  if (areOfOneSpace(ConvertedFirst::kNone, true)) return ConvertedFirst::kNone;
   if (IsTrueOfMixtures([&](const PDFObj& page) { return mixed.AreInksOrLight(page); })) {
     lightLink_ = mixed.FindLinkForLight(job_.trafoCache);
   }
