@@ -71,6 +71,11 @@ class PDFColorSpaces::Request {
 
  private:
   BVICCColorMatcher& GetMatcher() const { return *processor_.GetColorMatcher(); }
+  // For single colours; null for none. They wait for the conversion that follows.
+  const BVExceptionList* FindRules() const {
+    return processor_.settings.PureBlackAsGray ? nullptr
+                                               : GetMatcher().settings.exceptionList.GetOrNull();
+  }
   bool AppliesEmbedded(u32 use, u32 type) const {
     const BVColorSpaceEntry* const entry = GetMatcher().FindColorSpaceEntry(use, type);
     return entry && entry->appliesEmbedded;
@@ -345,7 +350,7 @@ void PDFColorSpaces::Request::TagDevice(u32 type) {
 void PDFColorSpaces::Request::HideUnusedInks(u32 type) {
   constexpr double kUnused = 0.2;  // percent
   if (!result_.trafo || !HasPDFNamedInks(result_.space) || !BVColors::IsDeviceType(type) ||
-      GetMatcher().settings.exceptionList) {  // which may name any ink
+      FindRules()) {  // which may name any ink
     return;
   }
   const BVInkColorSpace named = processor_.GetPDFInfo().GetInkColorSpace();
@@ -418,8 +423,7 @@ void PDFColorSpaces::Request::ReplaceColors() {
     }
     type = GetPDFColorSpaceType(space_);
   }
-  const BVPtr<BVTrafo> trafo =
-      ::ReplaceColors(GetMatcher().settings.exceptionList.GetOrNull(), result_.trafo, type);
+  const BVPtr<BVTrafo> trafo = ::ReplaceColors(FindRules(), result_.trafo, type);
   if (trafo && result_.space.IsNull()) result_.space = space_;
   result_.trafo = trafo;
 }
