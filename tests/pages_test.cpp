@@ -701,26 +701,32 @@ TEST_F(Pages, PrintMixedLightAsThatBesideItInDocumentsForAPress) {
 // On a screen, too: beside half opaque gray and text, with a spot ink, and under the output intent
 // of a press.
 TEST_F(Pages, ShowMixedColorsOnAScreenAsThoseBesideThem) {
-  constexpr const char* kCases[][2] = {{".5 .8 .6 rg", "0 g 80 0 9 9 re f 0 .6 .2 rg"},
-                                       {"0 .5 .5 0 k", "0 1 1 0 k"},
-                                       {"0 .5 .5 0 k", "/Gold cs 1 scn 80 0 9 9 re f 0 1 1 0 k"}};
+  const struct {
+    std::string painted, mixed, group;
+  } cases[] = {{".5 .8 .6 rg", "0 g 80 0 9 9 re f 0 .6 .2 rg", ""},
+               {"0 .5 .5 0 k", "0 1 1 0 k", ""},
+               {"0 .5 .5 0 k", "/Gold cs 1 scn 80 0 9 9 re f 0 1 1 0 k", ""},
+               {"0 .5 .5 0 k", "0 .5 1 rg 80 0 9 9 re f 0 1 1 0 k",
+                "/Group<</S/Transparency/CS/DeviceCMYK>>"}};
   for (const char* type : {"0", "2"}) {
     const bool isOfPress = *type == '2';
     ChooseDevices(type, isOfPress ? "default_cmyk.icc" : "a98.icc", isOfPress ? "a98.icc" : "");
     Set("TR_Reduce", "1");
     Set("PreserveText", "1");
-    for (const auto& [painted, mixed] : kCases) {
+    for (const auto& [painted, mixed, group] : cases) {
       Put("in.pdf",
-          MakePDF({"<</Type/Catalog/Pages 2 0 R/OutputIntents[<</S/GTS_PDFX/DestOutputProfile 5 0 "
-                   "R/OutputConditionIdentifier(Custom)>>]>>",
-                   "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
-                   "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<</ca .5>>"
+          MakePDF(
+              {"<</Type/Catalog/Pages 2 0 R/OutputIntents[<</S/GTS_PDFX/DestOutputProfile 5 0 "
+               "R/OutputConditionIdentifier(Custom)>>]>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R" + group +
+                   "/Resources<</ExtGState<</Half<</ca .5>>"
                    ">>/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>/ColorSpace<</Gold"
                    "[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]"
                    "/C1[0 .3 .8 .1]>>]>>>>>>",
-                   MakeStreamObject("", painted + std::string(" 0 0 50 60 re f /Half gs ") + mixed +
-                                            " 60 9 60 51 re f BT /F 9 Tf 60 2 Td (x) Tj ET"),
-                   MakeStreamObject("/N 4", Text("resources/Profiles/default_cmyk.icc"))}));
+               MakeStreamObject("", painted + " 0 0 50 60 re f /Half gs " + mixed +
+                                        " 60 9 60 51 re f BT /F 9 Tf 60 2 Td (x) Tj ET"),
+               MakeStreamObject("/N 4", Text("resources/Profiles/default_cmyk.icc"))}));
       ASSERT_EQ(Convert("flat.pdf"), "");
       EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
       for (const auto& [ink, plate] : Separate("flat.pdf", 1)) {

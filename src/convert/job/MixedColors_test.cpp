@@ -164,6 +164,18 @@ TEST_F(PageOfMixedColors, HasOthersBesideThem) {
   }
 }
 
+// As programs for print show their pages.
+TEST_F(PageOfMixedColors, AreInksOnAScreenWhereThePageMixesInks) {
+  const std::string ofInks = "/Group<</S/Transparency/CS/DeviceCMYK>>";
+  printsBlack_ = false;
+  for (const bool isPress : {false, true}) {
+    Choose(BVProfileSpec(isPress ? kPressFile : kScreenFile), false);
+    EXPECT_TRUE(IsOfOneSpace(kRed + kCyan, ofInks));
+    EXPECT_FALSE(IsOfOneSpace(kRed + kCyan));
+    EXPECT_FALSE(IsOfOneSpace(kRed + kOtherCyan, ofInks));
+  }
+}
+
 TEST_F(PageOfMixedColors, AreInksOfAPressWithLightAmongThem) {
   const std::string all =
       kRed + kCyan + "/Wide cs 1 0 0 scn" + kBox + "/Gold cs 1 scn" + kBox + ".5 g" + kBox;
