@@ -112,10 +112,13 @@ void PDFSparseContent::Keep(PDFAtom op, const BVArray<PDFObj>& operands) {
   constexpr size_t kFew = 40;  // among which the last one of its kind is looked for
   std::vector<PDFOperation>& pending = levels_.back().pending;
   const auto window = pending.end() - static_cast<i64>(std::min(pending.size(), kFew));
-  // Colours stay in front of soft masks: how Ghostscript mixes these depends on them.
-  const auto isState = [](const PDFOperation& old) { return old.op == "gs"_pdf; };
+  // Colours stay in front of soft masks: how Ghostscript mixes these depends on them. And texts
+  // that clip have the font that was chosen before.
+  const auto needsState = [](const PDFOperation& old) {
+    return old.op == "gs"_pdf || old.op == "ET"_pdf;
+  };
   const auto first =
-      std::find_if(pending.rbegin(), std::make_reverse_iterator(window), isState).base();
+      std::find_if(pending.rbegin(), std::make_reverse_iterator(window), needsState).base();
   pending.erase(std::remove_if(first, pending.end(),
                                [op](const PDFOperation& old) { return Replaces(op, old.op); }),
                 pending.end());
