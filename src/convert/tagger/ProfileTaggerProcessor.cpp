@@ -8,6 +8,7 @@
 #include "convert/pdf/ColorSpaces.h"
 #include "convert/pdf/EmbeddedProfiles.h"
 #include "icc/profile/ProfileDamage.h"
+#include "pdf/content/PaintScan.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/ImageXObject.h"
 #include "pdf/document/Marks.h"
@@ -29,19 +30,14 @@ constexpr size_t kMaxPlacements = 100000, kMaxFormImages = 1000000;
 constexpr i32 kThumbnailSize = 64;
 
 // Finds the images that a content draws, and writes nothing.
-class ImageFinder : public PDFPageFilter {
+class ImageFinder : public PDFPaintScan {
  public:
   ImageFinder(const PDFObj& content, const PDFGraphicState& state, PDFPageFilter* parent,
               PDFProfileTaggerProcessor& processor)
-      : PDFPageFilter(content, state, parent), processor_(processor) {}
+      : PDFPaintScan(content, state, parent), processor_(processor) {}
 
  protected:
-  void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override {
-    HandleOperator(op, operands, true);
-  }
-  void ElementAdded() override {
-    const PDFPaintElement& element =
-        *elements_.GetElement(elements_.GetCount() - 1)->AsPaintElement(true);
+  void OnPaint(const PDFPaintElement& element) override {
     processor_.PassOverDamage(element.GetObject(), [&] {
       if (element.IsForm()) {
         processor_.WalkForm(element.GetObject(), state_, this);
@@ -49,7 +45,6 @@ class ImageFinder : public PDFPageFilter {
         processor_.AddImage(element.GetObject(), state_);
       }
     });
-    elements_.RemoveElements(0, elements_.GetCount() - 1);  // nobody needs them any more
   }
   void OnDamage(const BVString& what) override { processor_.ReportDamage(what, content_); }
 

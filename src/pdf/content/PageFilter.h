@@ -121,6 +121,8 @@ class PDFPageFilter : public BVObject {
   virtual void Begin();  // sets the state in which the content begins
   virtual void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) {}
   virtual void End() {}
+  // What HandleOperator collects: by itself it goes to `elements_`.
+  virtual void AddElement(BVPtr<PDFElement> element);
   virtual void ElementAdded() {}  // after each paint element that HandleOperator appended
   // Something in the content was left out: "operator 12, Q: no graphics state was saved".
   virtual void OnDamage(const BVString& what) {}
@@ -184,7 +186,6 @@ class PDFPageFilter : public BVObject {
   void HandleStructure(PDFOperator id, const BVArray<PDFObj>& operands, bool collect);
   void SaveState();
   void CountMarkedContent(i32 change);
-  void AddElement(BVPtr<PDFElement> element);
   void SetColorSpace(i32 side, PDFAtom name, bool setInitialColor);
   void SetColor(i32 side, const BVArray<PDFObj>& operands);
   void ApplyExtGState(PDFAtom name);

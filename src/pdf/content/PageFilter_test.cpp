@@ -3,6 +3,7 @@
 #include "base/core/JobMemory.h"
 #include "base/settings/Report.h"
 #include "pdf/content/Operators.h"
+#include "pdf/content/PaintScan.h"
 
 namespace {
 
@@ -284,6 +285,22 @@ TEST(PDFPageFilter, HoldsNoMoreThanTheJobMay) {
     const BVJobMemory::Scope memory(std::make_shared<BVJobMemory>(16 << 20));
     EXPECT_ERROR(BVError::MemFullErr, page.Run(begin + rest)) << begin << rest.substr(0, 3);
   }
+}
+
+// Masks that paint hardly anything hold a gigabyte of it.
+TEST(PDFPaintScan, HoldsNothingOfWhatItLooksAt) {
+  struct Scan : PDFPaintScan {
+    using PDFPaintScan::PDFPaintScan;
+    void OnPaint(const PDFPaintElement&) override { ++painted; }
+    i32 painted = 0;
+  };
+  TestPage page;
+  const BVJobMemory::Scope memory(std::make_shared<BVJobMemory>(16 << 20));
+  Scan scan(page.filter.GetContentObject(), PDFGraphicState());
+  const std::string content = Repeat("q Q 0 g ", 300000) + "0 0 9 9 re f (a) Tj";
+  BVBuffer input(content.data(), content.size());
+  scan.Run(&input, nullptr);
+  EXPECT_EQ(scan.painted, 2);
 }
 
 }  // namespace

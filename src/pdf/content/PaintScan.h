@@ -17,10 +17,8 @@ class PDFPaintScan : public PDFPageFilter {
   void OnOperator(PDFAtom op, const BVArray<PDFObj>& operands) override {
     HandleOperator(op, operands, true);
   }
-  void ElementAdded() final {
-    const PDFElementList& elements = elements_;
-    OnPaint(*elements.GetElement(elements.GetCount() - 1)->AsPaintElement(true));
-    elements_.RemoveElements(0, elements.GetCount());
+  void AddElement(BVPtr<PDFElement> element) final {
+    if (const PDFPaintElement* const paint = element->AsPaintElement()) OnPaint(*paint);
   }
 };
 
