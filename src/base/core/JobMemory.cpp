@@ -44,6 +44,10 @@ void BVJobMemory::Check() {
   }
 }
 
+bool BVJobMemory::Recover() {
+  return !own.job || !(own.job->isOver_ = own.job->held_ > own.job->most_);
+}
+
 bool BVJobMemory::Take(i64 bytes) {
   constexpr i64 kStep = 1 << 18;
   if (!own.job) return true;

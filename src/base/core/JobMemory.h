@@ -23,6 +23,8 @@ class BVJobMemory : public std::enable_shared_from_this<BVJobMemory> {
   static std::shared_ptr<BVJobMemory> GetCurrent();  // null outside of jobs
   // Error 4 once the job has held too much, also where somebody passed over that before.
   static void Check();
+  // For a job that can do without what took too much, and has given it back: whether it may go on.
+  static bool Recover();
   // Counts what the thread takes, or gives back; false when the job must not have it.
   static bool Take(i64 bytes);
 

@@ -36,6 +36,16 @@ TEST(JobMemory, WhoeverHoldsTooMuchIsToldSoUntilTheJobEnds) {
   EXPECT_NO_THROW(Hold(20)());
 }
 
+TEST(JobMemory, JobsGoOnThatCanDoWithoutWhatTookTooMuch) {
+  const BVJobMemory::Scope job(std::make_shared<BVJobMemory>(16 * kMegabyte));
+  EXPECT_ERROR(BVError::MemFullErr, Hold(20)());
+  EXPECT_TRUE(BVJobMemory::Recover());
+  EXPECT_NO_THROW(AskHost());
+  const std::vector<u8> kept(20 * kMegabyte);
+  EXPECT_FALSE(BVJobMemory::Recover());
+  EXPECT_ERROR(BVError::MemFullErr, AskHost());
+}
+
 // What each way of taking memory gives back is what it took, or long jobs would seem to grow.
 TEST(JobMemory, AllThatIsGivenBackCounts) {
   struct Part {
