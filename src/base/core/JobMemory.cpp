@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <dlfcn.h>
+#include <link.h>
 #include <malloc.h>
 #include <new>
 #include <utility>
@@ -89,20 +90,24 @@ extern "C" void* __real_malloc(size_t size);
 namespace {
 
 // A host may bring a `malloc` of its own without this function; that of the C library would read
-// what lies before a block of others.
+// what lies before a block of others. Programs at a fixed address, as Python is one, show a stub of
+// theirs in the place of functions that they only use.
 bool CanTellSizes() {
   Dl_info blocks, sizes;
-  return dladdr(reinterpret_cast<void*>(&__real_malloc), &blocks) &&
+  void* symbol = nullptr;
+  return dladdr1(reinterpret_cast<void*>(&__real_malloc), &blocks, &symbol, RTLD_DL_SYMENT) &&
          dladdr(reinterpret_cast<void*>(&malloc_usable_size), &sizes) &&
-         blocks.dli_fbase == sizes.dli_fbase;
+         (blocks.dli_fbase == sizes.dli_fbase ||
+          (symbol && static_cast<const ElfW(Sym)*>(symbol)->st_shndx == SHN_UNDEF));
 }
 const bool canTellSizes = CanTellSizes();
 
+// What a block takes of the heap, with the C library's own notes in front of it.
 i64 SizeOf(void* block) {
-  return canTellSizes ? static_cast<i64>(malloc_usable_size(block)) : 0;
+  constexpr i64 kHead = 8;
+  const i64 size = canTellSizes ? static_cast<i64>(malloc_usable_size(block)) : 0;
+  return size ? size + kHead : 0;
 }
-
-// What an object takes of the heap.
 i64 WithHead(size_t size) {
   return static_cast<i64>(std::max<size_t>((size + 23) & ~size_t{15}, 32));
 }
