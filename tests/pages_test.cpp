@@ -741,6 +741,7 @@ TEST_F(Pages, ShowMixedColorsAsThoseBesideThemWhateverIsSetForText) {
   constexpr const char* kCases[][5] = {
       {"PreserveText", "0", "", "1 .5 .5 rg", "1 0 0 rg"},
       {"PreserveText", "2", "ps_cmyk.icc", "1 .5 .5 rg", "1 0 0 rg"},
+      {"PreserveText", "2", "ps_cmyk.icc", ".4 0 .4 .1 k", ".8 0 .8 .2 k"},
       {"PreservePureBlack", "2", "srgb.icc", "0 0 0 .5 k", "0 0 0 1 k"}};
   for (const auto& [key, type, destination, painted, mixed] : kCases) {
     Put("in.pdf",

@@ -58,7 +58,7 @@ class MixedColors {
   Profile ReadProfile(const PDFObj& space, BVColorSpaceEntry& entry);
 
   BVICCColorMatcher& matcher_;
-  const bool printsBlack_, isGrayBlackInk_, flattensOverprint_, hasOwnWays_, keepsText_;
+  const bool printsBlack_, isGrayBlackInk_, flattensOverprint_, hasOwnWays_;
   u32 documentType_ = kColorCMYK;    // for all presses that have these inks; 0 for others
   std::map<u64, Profile> profiles_;  // of the document's streams
   // Each pair of these and of assigned ones once, since long documents ask on each page.

@@ -403,7 +403,10 @@ void PDFColorSpaces::Request::PreservePureBlack(i32 source) {
 }
 
 void PDFColorSpaces::Request::ReplaceColors() {
-  if (result_.trafo && processor_.settings.PreservePureBlack) {
+  const ConversionSettings& settings = processor_.settings;
+  // Text that keeps its colours does so in pictures as far as it is black.
+  const bool keepsText = settings.PreserveText && use_.keepsPureBlack;
+  if (result_.trafo && (settings.PreservePureBlack || keepsText)) {
     const u32 type = result_.trafo->GetSrcType();
     // Black alone is gray, and has been treated.
     const BVInkColorSpace inks =
