@@ -133,6 +133,7 @@ struct BVICCColorMatcher::Decision {
   bool documentCounts = false;  // its intent and its black point compensation
   i32 intent = 0;               // of the source
   bool isInDocumentSpace = false;
+  bool startsInDocument = false;  // the settings alone say with which intent
   bool hasLinkEntry = false;
   BVPtr<BVICCProfile> embedded;  // that of the colours, where it counts
 
@@ -195,6 +196,7 @@ bool BVICCColorMatcher::Decide(const BVColorSpaceRequest& request, Decision& dec
 }
 
 void BVICCColorMatcher::AppendDocument(Decision& decision) const {
+  decision.startsInDocument |= decision.steps.IsEmpty();
   decision.Append(decision.document, settings.documentConversionIntent,
                   GetLinkType(settings.documentConversionTrivoLink));
   decision.isInDocumentSpace = true;
@@ -343,8 +345,8 @@ BVPtr<BVTrafo> BVICCColorMatcher::GetColorSpaceTrafo(BVColorSpaceRequest& reques
 // saying nothing, and don't mean that. Who chose it in the settings does, or assigned a link to it.
 bool BVICCColorMatcher::KeepsShadowsOfLight(const Decision& decision, u32 use) const {
   const Steps& steps = decision.steps;
-  if (!decision.documentCounts || decision.entry.intent == kIntentRelative ||
-      steps.GetCount() < 2) {
+  if (!decision.documentCounts || decision.startsInDocument ||
+      decision.entry.intent == kIntentRelative || steps.GetCount() < 2) {
     return false;
   }
   const BVICCProfile &source = *steps.GetAt(0).profile, &press = *steps.GetAt(1).profile;
