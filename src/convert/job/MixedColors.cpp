@@ -39,8 +39,11 @@ bool HasOwnWays(const BVColorMatcherSettings& settings) {
 }  // namespace
 
 bool IsGrayBlackInk(BVICCColorMatcher& matcher, bool hasInks) {
-  const BVColorSpaceEntry* const gray = matcher.FindColorSpaceEntry(kUseImage, kColorGray);
-  return hasInks || (gray && gray->grayMode == BVColorSpaceEntry::kBlackInk);
+  BVColorSpaceEntry* const gray = matcher.FindColorSpaceEntry(kUseImage, kColorGray);
+  if (hasInks || !gray) return hasInks;
+  return gray->grayMode == BVColorSpaceEntry::kBlackInk ||
+         (gray->profile.IsDefined() &&
+          BVColors::IsInkType(gray->profile.GetProfile()->GetColorSpace()));
 }
 
 // What is mixed becomes an image, whatever it was. Text and graphics may have rules of their own.

@@ -127,8 +127,13 @@ TEST_F(PageOfMixedColors, HasBlackBesideThem) {
   printsBlack_ = false;  // on a screen, which shows that ink
   EXPECT_TRUE(IsOfOneSpace(black + mixture));
   EXPECT_FALSE(IsOfOneSpace(black + other + mixture));
-  matcher_.GetColorSpaceEntry(kUseImage, kColorGray).grayMode =
-      matcher_.GetColorSpaceEntry(kUseVector, kColorGray).grayMode = BVColorSpaceEntry::kGray;
+  for (const u32 use : {kUseImage, kUseVector}) {
+    matcher_.GetColorSpaceEntry(use, kColorGray).grayMode = BVColorSpaceEntry::kGray;
+  }
+  EXPECT_FALSE(IsOfOneSpace(black + other + mixture));
+  for (const u32 use : {kUseImage, kUseVector}) {
+    matcher_.GetColorSpaceEntry(use, kColorGray).profile = BVProfileSpec(kScreenFile);
+  }
   EXPECT_TRUE(IsOfOneSpace(black + other + mixture));  // all of it is light
 }
 
