@@ -3127,6 +3127,24 @@ TEST_F(Pages, ShareThePictureOfCopiesThatLookTheSame) {
   EXPECT_NE(pictures[1], pictures[3]);
 }
 
+// Old programs write forms without resources.
+TEST_F(Pages, LendTheirResourcesToFormsWithout) {
+  const std::string box = "/Subtype/Form/BBox[0 0 120 60]";
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<</ca .5>>>>"
+               "/ColorSpace<</Spot[/Separation/Black/DeviceGray<</FunctionType 2/Domain[0 1]/N 1"
+               "/C0[1]/C1[0]>>]>>/XObject<</Opaque 5 0 R/Soft 6 0 R>>>>>>",
+               MakeStreamObject("", "/Opaque Do /Soft Do /Half gs 0 1 0 0 k 0 0 60 30 re f"),
+               MakeStreamObject(box, "/Spot cs 1 scn 10 10 20 40 re f"),
+               MakeStreamObject(box, "/Half gs 1 0 0 0 k 80 10 20 40 re f")}));
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  EXPECT_EQ(Text("report.txt").find("FlatteningProblem"), std::string::npos);
+  ExpectSame(Separate("flat.pdf", 1), Separate("in.pdf", 1), 1);
+}
+
 // A stamp on a page that was flattened before, by this library or another one.
 TEST_F(Pages, KeepWhatIsNamedLikeThePartsOfFlattenedOnes) {
   std::string names, marks;

@@ -235,6 +235,8 @@ class Parting : public PDFPaintScan {
   const PDFOpaqueImage& FindOpaqueImage(const PDFObj& image);
   void DrawForm(const PDFPaintElement& element);
   void DrawFormAsItIs(const PDFPaintElement& element, Mixing mixing);
+  void WriteWholeForm(const PDFPaintElement& element);
+  PDFObj& FindCopy(const PDFObj& form, const std::string& content);
   bool WriteForm(const PDFObj& form, Mixing mixing);
   void CountOperators(const PDFObj& form);
   void CountMask(const PDFObj& name);
@@ -507,8 +509,7 @@ void Parting::DrawForm(const PDFPaintElement& element) {
   const bool isLower = part_ != Part::kUpper;
   if (objects_.HasAny(form, isLower)) {
     if (part_ == Part::kLower && !objects_.HasAny(form, !isLower)) {
-      output_.BeginObject();
-      output_.Write("Do"_pdf, element.GetOperands());
+      WriteWholeForm(element);
     } else {
       WriteForm(element.GetObject(), mixing);
       page.isComplete_ &= page.nextObject_ == form.end;
@@ -527,8 +528,30 @@ void Parting::DrawFormAsItIs(const PDFPaintElement& element, Mixing mixing) {
     if (depth_ < kMaxFormDepth) WriteForm(form, mixing);
     return;
   }
-  output_.BeginObject();
-  output_.Write("Do"_pdf, element.GetOperands());
+  WriteWholeForm(element);
+}
+
+// One without resources uses those of the page, which keeps only what is named in its own content.
+void Parting::WriteWholeForm(const PDFPaintElement& element) {
+  const PDFObj& form = element.GetObject();
+  const PDFObj lent = form.DictGet("Resources"_pdf).IsNull() ? GetResources(false) : PDFObj();
+  if (lent.IsNull()) {
+    output_.BeginObject();
+    return output_.Write("Do"_pdf, element.GetOperands());
+  }
+  PDFObj& copy = FindCopy(form, "with " + std::to_string(known_.Hold(lent)));
+  if (copy.IsNull()) {
+    copy = doc_->Duplicate(form);
+    copy.DictSet("Resources"_pdf, lent);
+  }
+  if (IsPlain()) GetTags().AddCopy(GetPage().content_, form, copy);
+  Draw(copy);
+}
+
+// Null before there is one.
+PDFObj& Parting::FindCopy(const PDFObj& form, const std::string& content) {
+  PDFMixedObjects::Forms& copies = part_ == Part::kLower ? known_.lowerForms : known_.forms;
+  return copies[{known_.Hold(form), content}];
 }
 
 // Of one whose objects nobody looks at. Where reading it ends at a limit, drawing it may not end.
@@ -567,8 +590,7 @@ bool Parting::WriteForm(const PDFObj& form, Mixing mixing) {
   TryPDFEntry([&] { child.Run(OpenPDFContentStream(form, kIgnoreDamage).Get(), content.Get()); });
   const BVString text = content->GetString();
   if (text.IsEmpty()) return false;
-  PDFObj& copy = (part_ == Part::kLower ? known_.lowerForms : known_.forms)[{
-      known_.Hold(form), std::string(text.CStr(), static_cast<size_t>(text.GetLength()))}];
+  PDFObj& copy = FindCopy(form, std::string(text.CStr(), static_cast<size_t>(text.GetLength())));
   if (copy.IsNull()) {
     copy = doc_->Duplicate(form);
     copy.SetStreamData(content, false);
