@@ -15,3 +15,14 @@ PDFObj VectorToPDFArray(PDFDoc& document, const BVVector& values, bool indirect)
   for (const double value : values) result.ArrayAppend(value);
   return result;
 }
+
+PDFObj NewPDFDomain(PDFDoc& document, const BVVector& ends) {
+  constexpr i32 kAll = 14;
+  const PDFObj domain = document.NewArray(false, ends.GetDim());
+  for (const double value : ends) {
+    PDFObj end = value;
+    end.SetDecimals(kAll);
+    domain.ArrayAppend(end);
+  }
+  return domain;
+}

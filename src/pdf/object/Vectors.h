@@ -11,3 +11,6 @@ class PDFDoc;
 BVVector PDFArrayToVector(const PDFObj& array, i32 count = -1);
 // A new array of reals.
 PDFObj VectorToPDFArray(PDFDoc& document, const BVVector& values, bool indirect = false);
+// The domain of a function, to the last digit: one that ends a trace before that of its gradient is
+// an error to Ghostscript, which draws nothing then.
+PDFObj NewPDFDomain(PDFDoc& document, const BVVector& ends);

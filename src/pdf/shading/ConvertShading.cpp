@@ -237,8 +237,8 @@ PDFObj ResamplePDFFunction(PDFDoc& document, BVTrafo* trafo, const PDFObj& funct
   for (i32 i = 0; i < count; ++i) {
     colors.SetColumn(i, functions.Apply(BVVector::Of(GetPlace(first, last, i, count))));
   }
-  const PDFObj domain = isUnit ? document.ParseString("[0 1]")
-                               : VectorToPDFArray(document, BVVector::Of(first, last));
+  const PDFObj domain =
+      isUnit ? document.ParseString("[0 1]") : NewPDFDomain(document, BVVector::Of(first, last));
   return NewSampledFunction(document, document.ParseString("<</Filter/FlateDecode>>"), domain,
                             {count}, trafo->ApplyMatrix(colors), bits);
 }

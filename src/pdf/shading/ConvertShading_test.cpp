@@ -175,6 +175,30 @@ TEST_F(PDFConvertShading, GradientsAlongOneNumberKeepTheirEdges) {
   }
 }
 
+// Browsers write them with eight decimals. Ghostscript refuses gradients that reach beyond their
+// function.
+TEST_F(PDFConvertShading, DomainsKeepAllTheirDigits) {
+  const std::string along = "[-.28905264 1.28989494]", plane = "[-.25 1.25 -.30080009 1.19919991]";
+  const PDFObj axis = MakeValue(doc_, "<</ShadingType 2/Domain" + along +
+                                          "/Function<</FunctionType 2/N 1/C0[0 0 0]/C1[1 .5 0]"
+                                          "/Domain" +
+                                          along + ">>>>");
+  ConvertFunction(axis);
+  const PDFObj place = MakeValue(doc_, "<</ShadingType 1/Domain" + plane + ">>");
+  place.DictSet("Function"_pdf,
+                MakeStream(doc_, "<</FunctionType 4/Domain" + plane + "/Range[0 1 0 1 0 1]>>",
+                           "{pop dup 0 lt {pop 0 0 1}{.5 mul dup dup} ifelse}"));
+  i64 effort = 0;
+  ConvertPDFFunctionShading(doc_, place, space_, space_, &trafo_, effort);
+  for (const PDFObj& shading : {axis, place}) {
+    const PDFObj domain = MakeValue(
+        doc_, doc_.ObjectToString(shading.DictGet("Function"_pdf).DictGet("Domain"_pdf)).CStr());
+    for (i32 i = 0; i < domain.ArraySize(); ++i) {
+      EXPECT_EQ(domain.ArrayAt(i).GetReal(), shading.DictGet("Domain"_pdf).ArrayAt(i).GetReal());
+    }
+  }
+}
+
 // Long reports have thousands of dials. Those that share a program bring no bytes for each.
 TEST_F(PDFConvertShading, GradientsPayWithTheBytesOfTheirPrograms) {
   constexpr i32 kDials = 40;

@@ -260,7 +260,7 @@ PDFObj PDFGradientProgram::NewFunction(PDFDoc& document) const {
   for (i32 i = 1; i < range.GetDim(); i += 2) range[i] = 1;
   const PDFObj function = NewPDFStreamObject(&document, text.data(), text.size(), true);
   function.DictSet("FunctionType"_pdf, 4);
-  function.DictSet("Domain"_pdf, VectorToPDFArray(document, number_->GetDomain()));
+  function.DictSet("Domain"_pdf, NewPDFDomain(document, number_->GetDomain()));
   function.DictSet("Range"_pdf, VectorToPDFArray(document, range));
   return function;
 }

@@ -63,7 +63,7 @@ PDFObj MergeExponential(PDFDoc& document, const PDFObj& a, const PDFObj& b, BVTr
   }
   const PDFObj result = document.NewDict(true);
   result.DictSet("FunctionType"_pdf, i32{kExponential});
-  result.DictSet("Domain"_pdf, VectorToPDFArray(document, domain));
+  result.DictSet("Domain"_pdf, NewPDFDomain(document, domain));
   if (HaveRange(a, b)) result.DictSet("Range"_pdf, VectorToPDFArray(document, range));
   result.DictSet("N"_pdf, exponent);
   result.DictSet("C0"_pdf, VectorToPDFArray(document, c0));
@@ -148,7 +148,7 @@ PDFObj WriteSampledFunction(PDFDoc& document, const BVVector& domain, const BVVe
   for (i32 i = 0; i < inputs; ++i) sizes.ArrayAppend(steps);
   filters.ArrayAppend("ASCIIHexDecode"_pdf);
   dictionary.DictSet("FunctionType"_pdf, i32{kSampled});
-  dictionary.DictSet("Domain"_pdf, VectorToPDFArray(document, domain));
+  dictionary.DictSet("Domain"_pdf, NewPDFDomain(document, domain));
   dictionary.DictSet("Range"_pdf, VectorToPDFArray(document, range));
   dictionary.DictSet("Size"_pdf, sizes);
   dictionary.DictSet("BitsPerSample"_pdf, 8);
