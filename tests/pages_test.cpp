@@ -3139,9 +3139,10 @@ TEST_F(Pages, LendTheirResourcesToFormsWithout) {
                MakeStreamObject("", "/Opaque Do /Soft Do /Half gs 0 1 0 0 k 0 0 60 30 re f"),
                MakeStreamObject(box, "/Spot cs 1 scn 10 10 20 40 re f"),
                MakeStreamObject(box, "/Half gs 1 0 0 0 k 80 10 20 40 re f")}));
-  Set("TR_Reduce", "1");
-  ASSERT_EQ(Convert("flat.pdf"), "");
-  EXPECT_EQ(Text("report.txt").find("FlatteningProblem"), std::string::npos);
+  BVString said;
+  RunQRun({"--reduce", (folder + "in.pdf").c_str(), (folder + "flat.pdf").c_str()}, 600, nullptr,
+          &said);
+  EXPECT_STREQ(said.CStr(), "");
   ExpectSame(Separate("flat.pdf", 1), Separate("in.pdf", 1), 1);
 }
 
