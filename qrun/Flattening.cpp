@@ -178,6 +178,7 @@ class Flattening {
     Restore(mixture,
             isSlow ? kTooMuch : "it is still transparent, since Ghostscript cannot draw it");
   }
+  double GetMostTime() const;
   Deadline GetDeadline(double part) const;
   void Note(i32 index, const char* text) {
     notes_ += BVString::Format("Page %d: %s\n", index + 1, text);
@@ -402,6 +403,7 @@ std::unique_ptr<Source> Flattening::OpenSaved(PDFDoc& document) {
   file.Close();
   std::unique_ptr<Source> source = std::make_unique<Source>(part, true);
   source->UseOutputIntent(request_);
+  source->drawing.mostTime = GetMostTime();
   return source;
 }
 
@@ -500,6 +502,14 @@ void Flattening::Restore(const Mixture& mixture, const char* text) {
   }
 }
 
+// For a page that Ghostscript draws, in seconds of a processor. Honest ones take 5, and longer the
+// more data they have. Who gives the whole document more than usual gives more to each page.
+double Flattening::GetMostTime() const {
+  constexpr double kUsual = 30, kForEachByte = 30e-6, kPartOfAll = 1. / 60;
+  return std::max(kUsual, kPartOfAll * request_.Get("--Timeout").ToDouble()) +
+         kForEachByte * static_cast<double>(request_.size);
+}
+
 // Of the time that the caller gives, so much of what is left. A page alone may take all of it:
 // there is nothing else to lose.
 Deadline Flattening::GetDeadline(double part) const {
@@ -531,7 +541,8 @@ void Flattening::FindAreas(const PageDrawing& lower, const PageDrawing& objects)
     images.emplace_back(drawings.Add(lower, mixture.GetNumber(), mixture, resolution),
                         drawings.Add(objects, mixture.GetNumber(), mixture, resolution));
   }
-  constexpr double kPart = .55;
+  constexpr double kPart = .55, kRough = .25;  // with a sixteenth of the pixels
+  for (PageRun& run : drawings.runs) run.drawing.mostTime *= kRough;
   const PageFaults faults = DrawPages(drawings.runs, GetDeadline(kPart));
   std::vector<u8> isFound(images.size());
   ParallelFor(static_cast<i64>(images.size()), 1, [&](i64 i, i64, i32) {

@@ -192,9 +192,10 @@ struct Schedule {
 
   const Deadline deadline;
   const i64 mostMemory = PageDrawing().mostMemory;
+  const double mostTime = PageDrawing().mostTime;
   std::atomic<i32> waiting = 0;      // pages whose run has not begun
   std::atomic<bool> isLost = false;  // nobody will see what is drawn
-  std::atomic<i32> greedy = 0;       // pages that took too much memory since one was drawn
+  std::atomic<i32> greedy = 0;       // pages that took too much since one was drawn
   std::atomic<i64> programs = 0, memory = 0;
   bool isLastTry = true;  // for pages that had to make room
 };
@@ -227,14 +228,20 @@ class PageWatch : public BVProgress {
     const std::string_view text(reinterpret_cast<const char*>(output_.GetData()),
                                 static_cast<size_t>(output_.GetSize()));
     constexpr std::string_view kBegins = "\nPage ";
+    const double time = platform::GetTimeOf(static_cast<i32>(process_));
     for (size_t place = 0; (place = text.find(kBegins, read_)) != text.npos; Begin()) {
       read_ = place + kBegins.size();
+      timeBefore_ = time;
       if (++begun_ > 1) schedule_.greedy = 0;
     }
     // On a full disk Ghostscript may go round in circles.
     FindLeastRoom();
     if (IsDiskFull() || schedule_.isLost) End(kWaiting);
     if (schedule_.deadline && Clock::now() > end_) End(kTooLong);
+    if (schedule_.mostTime > 0 && time - timeBefore_ > schedule_.mostTime) {
+      ++schedule_.greedy;
+      End(kTooLong);
+    }
     CheckMemory();
   }
 
@@ -283,6 +290,7 @@ class PageWatch : public BVProgress {
   size_t read_ = 0;
   i32 begun_ = 0;
   Clock::time_point end_;  // for the page in hand
+  double timeBefore_ = 0;
   u32 process_ = 0;
   bool isLimited_ = false;
   i64 memory_ = 0;
@@ -463,7 +471,7 @@ Run DrawTiny(PageDrawing drawing, const BVArray<i32>& pages) {
   std::vector<BVArray<i32>> parts;
   for (const i32 page : pages) parts.push_back({page});
   const WorkFiles files;
-  Schedule schedule;
+  Schedule schedule{{}, drawing.mostMemory, drawing.mostTime};
   return RunGhostscript(MakeCommand(drawing, parts, files.GetPattern()), pages.GetCount(),
                         files.GetFolder(), schedule);
 }
@@ -602,7 +610,7 @@ std::vector<PageRun> DrawAtOnce(const std::vector<PageRun>& runs, i32 workers, S
 PageFaults DrawPages(const std::vector<PageRun>& runs, const Deadline& deadline) {
   PageFaults faults;
   if (runs.empty()) return faults;
-  Schedule schedule{deadline, runs.front().drawing.mostMemory};
+  Schedule schedule{deadline, runs.front().drawing.mostMemory, runs.front().drawing.mostTime};
   std::vector<PageRun> left = runs;
   const i32 workers = GetWorkerCount();
   for (const i32 some : {workers, workers / 4, 0}) {

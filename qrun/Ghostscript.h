@@ -16,6 +16,7 @@ struct PageDrawing {
   double resolution = 600;
   // Bytes that all programs may take which draw at the same time: honest maps need 420 MB.
   i64 mostMemory = i64{768} << 20;
+  double mostTime = 0;       // that a page may take, in seconds of a processor; 0 for any
   u32 colorType = 0;         // RGB or GRAY; any other draws each ink of a page
   i32 spotColors = 0;        // how many the document has
   bool hasNamedInks = true;  // anywhere, be it spot colours or those of the process

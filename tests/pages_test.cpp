@@ -2637,8 +2637,9 @@ TEST_F(Pages, AreNotLeftTransparentForAFullDisk) {
   EXPECT_EQ(Text("said"), "Error: No room is left for temporary files\n");
 }
 
-// "tail" stands for a page that takes all memory that there is. The next one is in the same run.
-TEST_F(Pages, ThatTakeTooMuchMemoryCostNoOthers) {
+// "tail" stands for a page that takes all memory that there is, "yes" for one without an end. The
+// next one is in the same run.
+TEST_F(Pages, ThatTakeTooMuchCostNoOthers) {
   const std::string page =
       "<</Type/Page/Parent 2 0 R/Resources<</ExtGState<</Half<</ca .5>>>>>>/Contents ";
   Put("in.pdf",
@@ -2646,16 +2647,20 @@ TEST_F(Pages, ThatTakeTooMuchMemoryCostNoOthers) {
                "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 120 60]>>", page + "5 0 R>>",
                page + "6 0 R>>", MakeStreamObject("", "/Half gs 1 0 0 rg 0 0 60 60 re f"),
                MakeStreamObject("", "/Half gs 1 0 0 rg 9 0 60 60 re f")}));
-  PutProgram(
-      "gs", "case \"$*\" in *-r200*PageList=1*) printf '\\nPage 1\\n'; exec tail /dev/zero;; esac");
-  const TestVariable path("PATH", folder + ":" + std::getenv("PATH"));
-  BVString said;
-  RunQRun({"--RasterResolution=200", "--reduce", (folder + "in.pdf").c_str(),
-           (folder + "out.pdf").c_str()},
-          600, nullptr, &said);
-  EXPECT_STREQ(said.CStr(),
-               "Page 1: it is still transparent, since drawing it takes too long or too much "
-               "memory\n");
+  for (const std::string greedy :
+       {"*-r200*PageList=1*) printf '\\nPage 1\\n'; exec tail /dev/zero",
+        "*-r150*PageList=1*) printf '\\nPage 1\\n'; exec yes >/dev/null"}) {
+    PutProgram("gs", "case \"$*\" in " + greedy + ";; esac");
+    const TestVariable path("PATH", folder + ":" + std::getenv("PATH"));
+    BVString said;
+    RunQRun({"--RasterResolution=200", "--reduce", (folder + "in.pdf").c_str(),
+             (folder + "out.pdf").c_str()},
+            600, nullptr, &said);
+    EXPECT_STREQ(said.CStr(),
+                 "Page 1: it is still transparent, since drawing it takes too long or too much "
+                 "memory\n")
+        << greedy;
+  }
 }
 
 // The system may end a program for what others take.

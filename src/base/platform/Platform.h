@@ -150,6 +150,8 @@ std::string GetPathForChild(const std::string& path);
 i32 ReadOutput(const Process& process, char* buffer, size_t size, i32 milliseconds, size_t* count);
 // The bytes that a process holds alone; 0 when it has ended, or the system does not tell.
 i64 GetMemoryOf(i32 process);
+// In seconds of a processor; 0 for one that has ended.
+double GetTimeOf(i32 process);
 void CloseOutput(Process* process);
 // Reads it to its end in the background, so that nobody who still prints is kept waiting, or ended.
 void DrainOutput(Process* process);

@@ -120,6 +120,13 @@ i64 GetMemoryOf(i32 process) {
   return (present - shared) * getpagesize();
 }
 
+double GetTimeOf(i32 process) {
+  clockid_t clock;
+  timespec time;
+  if (clock_getcpuclockid(process, &clock) || clock_gettime(clock, &time)) return 0;
+  return static_cast<double>(time.tv_sec) + 1e-9 * static_cast<double>(time.tv_nsec);
+}
+
 void CloseOutput(Process* process) {
   if (process->output >= 0) close(process->output);
   process->output = -1;
