@@ -43,7 +43,8 @@ PDFObj PDFEqualObjects::FindFirst(const PDFObj& reference, i32 depth) {
   if (!isNew) return place->second;
   const PDFObj own = reference.Resolve();
   const bool isLayer =
-      own.GetType() == PDFObj::kDict && own.DictGet("Name"_pdf).GetType() == PDFObj::kString;
+      own.GetType() == PDFObj::kDict && (own.DictGet("Type"_pdf).IsName("OCG"_pdf) ||
+                                         own.DictGet("Name"_pdf).GetType() == PDFObj::kString);
   if (isLayer) return reference;
   PDFObj first = reference;
   TryPDFEntry([&] {

@@ -14,11 +14,12 @@ TEST(PDFEqualObjects, AreFoundUnderOtherNumbers) {
        "[1 2 (three)]", MakeStreamObject("/StructParent 2/Font 7 0 R", "text"), "[1 2 (three)]",
        MakeStreamObject("/Font 7 0 R", "next"), MakeStreamObject("/Font 4 0 R", "text"),
        "<</Type/OCG/Name(Layer)>>", "<</Type/OCG/Name(Layer)>>", "<</Next 13 0 R>>",
-       "<</Next 12 0 R>>", "<</Next 14 0 R>>"})));
+       "<</Next 12 0 R>>", "<</Next 14 0 R>>", "<</Type/OCG>>", "<</Type/OCG>>"})));
   PDFEqualObjects equal;
   const struct {
     u32 object, first;
-  } cases[] = {{3, 3}, {6, 3}, {7, 5}, {8, 8}, {9, 9}, {10, 10}, {11, 11}, {12, 12}, {14, 14}};
+  } cases[] = {{3, 3},   {6, 3},   {7, 5},   {8, 8},   {9, 9},  {10, 10},
+               {11, 11}, {12, 12}, {14, 14}, {15, 15}, {16, 16}};
   for (const auto& c : cases) {
     const PDFObj first = equal.FindFirst(PDFObj::NewRef(document.Get(), c.object, 0));
     EXPECT_EQ(first.GetObjNum(), c.first) << c.object;
