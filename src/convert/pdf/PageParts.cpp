@@ -588,8 +588,11 @@ bool Parting::WriteForm(const PDFObj& form, Mixing mixing) {
   const BVPtr<BVBuffer> content = BVNew<BVBuffer>();
   Parting child(*this, form, mixing, used);
   TryPDFEntry([&] { child.Run(OpenPDFContentStream(form, kIgnoreDamage).Get(), content.Get()); });
-  const BVString text = content->GetString();
+  BVString text = content->GetString();
   if (text.IsEmpty()) return false;
+  // Pages may mean something else by the names in it.
+  if (form.DictGet("Resources"_pdf).IsNull())
+    text += doc_->ObjectToString(MakeResources(*doc_, used));
   PDFObj& copy = FindCopy(form, std::string(text.CStr(), static_cast<size_t>(text.GetLength())));
   if (copy.IsNull()) {
     copy = doc_->Duplicate(form);

@@ -16,7 +16,8 @@ BVPtr<PDFDoc> MakePage(const std::string& content) {
       {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents 4 0 R/Resources<<"
        "/ExtGState<</Half<</ca .5>>/Multiply<</BM/Multiply>>/Over<</OP true/op true>>>>"
-       "/XObject<</Form 5 0 R/Glow 6 0 R>>/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>"
+       "/XObject<</Form 5 0 R/Glow 6 0 R/Old 7 0 "
+       "R>>/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>"
        "/Torn<</Type/Font/Subtype/Type1/Widths[(x)]>>"
        "/Wide<</Type/Font/Subtype/Type0/Encoding/Identity-H/DescendantFonts[<</W[0 65535 100 "
        "7[100 9000]]>>]>>>>"
@@ -28,7 +29,8 @@ BVPtr<PDFDoc> MakePage(const std::string& content) {
        MakeStreamObject(form + "/Resources<</Shading<</S<</ShadingType 2/ColorSpace"
                                "/DeviceGray/Coords[0 0 9 9]/Function<</FunctionType 2"
                                "/Domain[0 1]/N 1>>>>>>>>",
-                        "/S sh")})));
+                        "/S sh"),
+       MakeStreamObject(form, "BT /F 9 Tf (x) Tj ET")})));
   return document;
 }
 
@@ -125,6 +127,22 @@ TEST(PDFPageParts, TakeFormsApart) {
   EXPECT_TRUE(forms.DictValueAt(0).DictGet("Group"_pdf).IsNull());
   EXPECT_NE(upper.Find("Do"), -1);
   EXPECT_EQ(ReadData(page.DictGet("Contents"_pdf)), "");
+}
+
+// Those of old documents have no resources.
+TEST(PDFPageParts, TakeFormsApartForEachPageThatLendsThemFonts) {
+  const BVPtr<PDFDoc> document = MakePage("/Old Do /Half gs 0 0 50 50 re f");
+  const PDFObj page = GetPDFPages(document.Get())[0], other = document->Duplicate(page);
+  other.DictSet("Resources"_pdf,
+                document->ParseString("<</XObject<</Old 7 0 R>>/ExtGState<</Half<</ca .5>>>>"
+                                      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Symbol>>>>>>"));
+  const auto known = NewPDFMixedObjects();
+  for (const auto& [own, font] : {std::pair{page, "Courier"}, {other, "Symbol"}}) {
+    PDFPageParts(own, false, {}, known).LeaveOpaque(own);
+    const PDFObj form = own.DictGet("Resources"_pdf).DictGet("XObject"_pdf).DictValueAt(0);
+    const PDFObj fonts = form.DictGet("Resources"_pdf).DictGet("Font"_pdf);
+    EXPECT_STREQ(fonts.DictValueAt(0).DictGet("BaseFont"_pdf).GetName().CStr(), font);
+  }
 }
 
 // Readers aloud find both parts of a paragraph, which goes on on another page.
