@@ -262,7 +262,7 @@ void Flattening::PartPage(i32 index) {
   const PDFObj page = result_.GetPages().GetAt(index), original = page.Resolve().Clone();
   const u32 effects = result_.FindEffects(index);
   const std::vector<PDFRect> notes = result_.RemoveMixedAnnotations(index);
-  const u32 flattened = flattensOverprint_ ? kPDFTransparent | kPDFOverprinted : kPDFTransparent;
+  const u32 flattened = flattensOverprint_ ? kPDFMixed | kPDFOverprinted : kPDFMixed;
   if (!(effects & flattened) && notes.empty()) return;
   isChanged_ = true;
   Mixture mixture;

@@ -11,6 +11,7 @@
 #include "convert/job/RasterPDF.h"
 #include "convert/pdf/DrawnImages.h"
 #include "icc/profile/ProfileIdentity.h"
+#include "pdf/content/GraphicState.h"
 #include "pdf/document/ColorSpace.h"
 #include "pdf/document/Forgiving.h"
 #include "pdf/document/OptionalContent.h"
@@ -52,6 +53,9 @@ class SpecialObjects : public ObjEnum {
     if ((isForm || isAnnotation) && !own.DictGet("OC"_pdf).IsNull()) layered.Add(own);
     // Streams are meshes.
     if (type == PDFObj::kDict && own.DictGet("ShadingType"_pdf).IsIntValue(1)) planes.Add(own);
+    if (type == PDFObj::kDict && own.DictGet("BM"_pdf).GetType() == PDFObj::kArray) {
+      blendLists.Add(own);
+    }
     if (type == PDFObj::kDict && own.DictGet("VE"_pdf).GetType() == PDFObj::kArray) {
       memberships.Add(own);
     }
@@ -79,6 +83,7 @@ class SpecialObjects : public ObjEnum {
 
   BVArray<PDFObj> spaces;        // with named inks
   BVArray<PDFObj> profiledInks;  // colour spaces of CMYK that carry a profile
+  BVArray<PDFObj> blendLists;    // graphics states with several blend modes to choose from
   BVArray<PDFObj> layered;       // forms and annotations that name their layer
   BVArray<PDFObj> memberships;   // of layers that an expression combines
   BVArray<PDFObj> shortNames;    // resources that name colour spaces like those of inline images
@@ -234,6 +239,11 @@ Source::Source(const Request& request, bool keepsAnnotations)
   for (const PDFObj& tile : special_->tiles) {
     constexpr i32 kNoDistortion = 2;
     tile.DictSet(tilingType, kNoDistortion);
+    isChanged = true;
+  }
+  // It knows a single blend mode alone.
+  for (const PDFObj& state : special_->blendLists) {
+    state.DictSet("BM"_pdf, GetPDFBlendMode(state.DictGet("BM"_pdf)));
     isChanged = true;
   }
   // Office programs wish for curves in each gradient, and only Ghostscript makes some.

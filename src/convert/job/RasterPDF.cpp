@@ -150,7 +150,7 @@ bool IsMixedPDFAnnotation(PDFDoc& document, const PDFObj& annotation, PDFPaintEf
       return;
     const BVArray<PDFObj> looks = GetPDFAppearances(annotation);
     isMixed = std::any_of(looks.begin(), looks.end(), [&effects](const PDFObj& look) {
-      return effects.Find(look) & kPDFTransparent;
+      return (effects.Find(look) & kPDFMixed) != 0;
     });
   });
   return isMixed;

@@ -64,7 +64,8 @@ bool HasMixture(PDFDoc& document, const PDFInfo& info, bool withComments) {
   };
   const BVArray<PDFObj>& pages = info.GetPages();
   PDFAnnotationLists lists;
-  return info.HasTransparency() || std::any_of(pages.begin(), pages.end(), [&](const PDFObj& page) {
+  return info.HasTransparency() || info.HasBlendModes() ||
+         std::any_of(pages.begin(), pages.end(), [&](const PDFObj& page) {
            if (IsPDFPageHidden(page)) return false;
            const BVArray<PDFObj> notes = lists.GetNew(page);
            return std::any_of(notes.begin(), notes.end(), isMixed);
@@ -148,7 +149,7 @@ const TransparencyReduction::Mixture& TransparencyReduction::LookAtPage(i32 numb
     const PDFObj page = info_.GetPDFInfo().GetPages()[number - 1];
     const u32 effects = effects_.Find(page);
     const bool isBlended =
-        (effects & kPDFTransparent) || (!IsPDFPageHidden(page) && !notes_.Find(page).empty());
+        (effects & kPDFMixed) || (!IsPDFPageHidden(page) && !notes_.Find(page).empty());
     known->second = {isBlended, (effects & kPDFOverprinted) != 0};
   }
   return known->second;

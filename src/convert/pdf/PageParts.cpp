@@ -223,7 +223,7 @@ class Parting : public PDFPaintScan {
   bool IsPlain() const { return part_ == Part::kOpaque || part_ == Part::kUpper; }
 
   // Whether forms, fonts and patterns have anything transparent.
-  bool IsSoft(const PDFObj& holder) { return known_.effects.Find(holder) & kPDFTransparent; }
+  bool IsSoft(const PDFObj& holder) { return known_.effects.Find(holder) & kPDFMixed; }
   Mixing FindMixing(i32 side, bool isSoft = false);
   Mixing FindPaintMixing(i32 side);
   bool IsInPart(const PDFRect& box, Mixing mixing);

@@ -16,6 +16,8 @@ enum PDFPaintEffect : u32 {
   kPDFTransparent = 1,
   kPDFOverprinted = 2,
   kPDFBlended = 4,  // calculated with what lies below
+  // What has to be flattened. Lists of blend modes are no transparency where reports tell of it.
+  kPDFMixed = kPDFTransparent | kPDFBlended,
 };
 
 // Of a graphics state in resources, without its soft mask.
