@@ -933,6 +933,24 @@ TEST_F(Pages, KeepBlackInkWhereItIsMixedWithLight) {
 }
 
 // Panels are no text, so that colours above them show.
+// Inks that are missing on both sides would become black ink there.
+TEST_F(Pages, ShowDifferencesInColorBesideBlackText) {
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+                         "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                         "<</Type/Page/Parent 2 0 R/Contents 4 0 R"
+                         "/Resources<</ExtGState<</On<</BM/Difference>>>>>>>>",
+                         MakeStreamObject("",
+                                          "0 g 0 26 30 8 re f .2 .6 .9 rg 30 0 60 60 re f "
+                                          "/On gs .9 .8 .3 rg 60 0 30 60 re f")}));
+  ChooseDevices("2", "srgb.icc", "default_cmyk.icc");
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  const Plates plates = Separate("flat.pdf", 1);
+  EXPECT_EQ(plates.at("Black")->GetRow(30)[15], 255);
+  EXPECT_LT(plates.at("Black")->GetRow(30)[75], 90);
+  EXPECT_GT(plates.at("Magenta")->GetRow(30)[75], 150);
+}
+
 TEST_F(Pages, ShowThinColorsOverBlackPanels) {
   Put("in.pdf",
       MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
