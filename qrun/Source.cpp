@@ -151,6 +151,22 @@ bool DropOwnProfiles(const BVArray<PDFObj>& spaces, const BVString& pressFile) {
   return isChanged;
 }
 
+// Where nobody says what the inks are, they would be taken for others than those that the page is
+// mixed in, and black becomes a mixture of four here, too.
+bool MixInOwnInks(const PDFObj& owner) {
+  const PDFObj group = owner.DictGet("Group"_pdf);
+  if (group.GetType() != PDFObj::kDict) return false;
+  const PDFObj space = group.DictGet("CS"_pdf);
+  if (GetPDFColorSpaceFamily(space) != "ICCBased"_pdf ||
+      GetPDFColorSpaceType(space) != kColorCMYK) {
+    return false;
+  }
+  const PDFObj own = group.Resolve().Clone();  // others may share it
+  own.DictSet("CS"_pdf, "DeviceCMYK"_pdf);
+  owner.DictSet("Group"_pdf, own);
+  return true;
+}
+
 // Ghostscript complains of each that leads nowhere, such as a missing title, and nobody could tell
 // whether something of a page is missing.
 bool DropDeadEntries(const PDFObj& dict) {
@@ -234,6 +250,10 @@ Source::Source(const Request& request, bool keepsAnnotations)
   }
   isChanged |= HideLayers();
   isChanged |= DropOwnProfiles(special_->profiledInks, request.Get("--InkProfile"));
+  if (keepsAnnotations && request.Get("--InkProfile").IsEmpty()) {
+    for (const PDFObj& page : GetPages()) isChanged |= MixInOwnInks(page);
+    for (const PDFObj& form : special_->GetGroups()) isChanged |= MixInOwnInks(form);
+  }
   // By itself it puts all tiles on whole pixels: a page full of them differs at each resolution.
   const PDFAtom tilingType = document_->InternName("TilingType");
   for (const PDFObj& tile : special_->tiles) {

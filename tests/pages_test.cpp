@@ -736,6 +736,25 @@ TEST_F(Pages, ShowMixedColorsOnAScreenAsThoseBesideThem) {
   }
 }
 
+// On a machine without a profile for them, whatever the page is mixed in.
+TEST_F(Pages, MixInksThatNobodyDescribesAsTheyAre) {
+  std::filesystem::remove(folder + "resources/Profiles/ISOcoated_v2_eci.icc");
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<</ca .5>>>>>>"
+               "/Group<</S/Transparency/CS[/ICCBased 5 0 R]>>>>",
+               MakeStreamObject("", "0 0 0 .5 k 0 0 50 60 re f /Half gs 0 0 0 1 k 60 0 60 60 re f"),
+               MakeStreamObject("/N 4", Text("resources/Profiles/ps_cmyk.icc"))}));
+  ChooseDevices("0", "a98.icc", "");
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  EXPECT_EQ(GetReported("TransparencyReductionDone"), "1");
+  for (const auto& [ink, plate] : Separate("flat.pdf", 1)) {
+    EXPECT_NEAR(plate->GetRow(30)[90], plate->GetRow(30)[30], 3) << ink;
+  }
+}
+
 // Text may have ways of its own: what it is mixed with has those of pictures all the same.
 TEST_F(Pages, ShowMixedColorsAsThoseBesideThemWhateverIsSetForText) {
   constexpr const char* kCases[][5] = {
