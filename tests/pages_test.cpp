@@ -3209,6 +3209,24 @@ TEST_F(Pages, LendTheirResourcesToFormsWithout) {
   ExpectSame(Separate("flat.pdf", 1), Separate("in.pdf", 1), 1);
 }
 
+// Their looks lie a level deeper than those of stamps.
+TEST_F(Pages, MixWhatButtonsShowWithThePage) {
+  const std::string box =
+      "/Subtype/Form/BBox[0 0 40 40]/Resources<</ExtGState<</Half<</ca .5>>>>>>";
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>>>",
+                         "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+                         "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]"
+                         "/Resources<</ExtGState<</Half<</ca .5>>>>>>>>",
+                         MakeStreamObject("", "1 0 0 0 k 0 0 60 60 re f"),
+                         "<</Type/Annot/Subtype/Widget/FT/Btn/T(Paid)/F 4/Rect[40 10 80 50]/AS/On"
+                         "/AP<</N<</On 6 0 R/Off 7 0 R>>>>>>",
+                         MakeStreamObject(box, "/Half gs 0 1 0 0 k 0 0 40 40 re f"),
+                         MakeStreamObject(box, "0 0 1 0 k 0 0 40 40 re f")}));
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  ExpectSame(Separate("flat.pdf", 1), Separate("in.pdf", 1), 1);
+}
+
 // A stamp on a page that was flattened before, by this library or another one.
 TEST_F(Pages, KeepWhatIsNamedLikeThePartsOfFlattenedOnes) {
   std::string names, marks;
