@@ -7,6 +7,7 @@
 #include <initializer_list>
 #include <utility>
 
+#include "base/core/AskHost.h"
 #include "color/space/ColorTypes.h"
 #include "convert/pdf/ConvertPageFilter.h"
 #include "convert/pdf/Elements.h"
@@ -18,6 +19,7 @@ namespace {
 
 constexpr i32 kFill = PDFGraphicState::kFill, kStroke = PDFGraphicState::kStroke;
 constexpr double kThinnestLine = 1e-6;  // numbers have six decimals
+constexpr i32 kAskEach = 4096;          // elements: maps have paths of millions
 
 bool IsMissing(const PDFObj& object) {
   return object.GetType() == PDFObj::kNull;
@@ -66,6 +68,7 @@ bool IsTransparent(const PDFGraphicState& state) {
 
 void PDFConvertPageFilter::WriteElements(i32 first, i32 count) {
   for (i32 i = first; i < first + count; ++i) {
+    if (i % kAskEach == 0) AskHost();
     PDFElement& element = *elements_.GetElement(i);
     if (PDFPaintElement* const paint = element.AsPaintElement(); paint && paint->IsInlineImage()) {
       if (IsImageMask(*paint)) {
@@ -91,7 +94,9 @@ void PDFConvertPageFilter::WritePlain(const PDFElement& element) {
 void PDFConvertPageFilter::WritePath(bool withClip) {
   if (heldPath_.IsEmpty()) return;
   MovePath();
+  i32 written = 0;
   for (const BVPtr<PDFElement>& element : std::as_const(heldPath_)) {
+    if (++written % kAskEach == 0) AskHost();
     const PDFOperator op = GetPDFOperator(element->GetOperator());
     const bool isClip = op == PDFOperator::kClip || op == PDFOperator::kClipEvenOdd;
     if (withClip || !isClip) WritePlain(*element);
