@@ -191,8 +191,14 @@ PDFPageColors PDFPageColorFinder::Find(const PDFObj& page) {
     const auto [known, isNew] = notes_.try_emplace(list.AsArray(), Notes{list, {}});
     PDFPageColors& own = known->second.colors;
     if (isNew) {
-      VisitPDFNoteContents(
-          page, [&own](const PDFObj& look, BVStream* data) { ScanInto(look, data, own); });
+      std::set<u64> joined;
+      VisitPDFNoteContents(page, [&](const PDFObj& look, BVStream* data) {
+        const u64 place = look.GetSameHash();
+        if (!joined.insert(place).second) return;
+        const auto [old, isNewLook] = looks_.try_emplace(place);
+        if (isNewLook) ScanInto(look, data, old->second);
+        Join(own, old->second);
+      });
       NameSpacesOnce(own);
     }
     Join(colors, own);

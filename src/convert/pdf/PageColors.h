@@ -19,8 +19,8 @@ struct PDFPageColors {
 
 PDFPageColors FindPDFPageColors(const PDFObj& page);
 
-// The same for many pages of a document, which may share a list of annotations: that is looked at
-// once.
+// The same for many pages of a document, which may share a list of annotations, or what stamps
+// show: each is looked at once.
 class PDFPageColorFinder {
  public:
   PDFPageColors Find(const PDFObj& page);
@@ -31,4 +31,5 @@ class PDFPageColorFinder {
     PDFPageColors colors;
   };
   std::map<const PDFArray*, Notes> notes_;
+  std::map<u64, PDFPageColors> looks_;  // by their streams
 };
