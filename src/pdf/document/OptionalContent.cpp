@@ -1,5 +1,7 @@
 #include "pdf/document/OptionalContent.h"
 
+#include <algorithm>
+
 #include "pdf/object/Doc.h"
 
 namespace {
@@ -63,13 +65,21 @@ class LayerMerger {
   }
 
   PDFObj CopyGroup(const PDFObj& group) {
+    PDFDoc* const source = group.GetOwner();
+    const PDFObj properties = source ? source->GetRoot().DictGet("OCProperties"_pdf) : PDFObj();
+    const bool hasLayers = properties.GetType() == PDFObj::kDict;
+    const PDFObj others = hasLayers ? PDFObj(properties.DictGet("OCGs"_pdf)) : PDFObj();
+    // Parts of one document have the same layers in the same order, and maybe some of equal names.
+    const i32 count = others.GetType() == PDFObj::kArray ? others.ArraySize() : 0;
+    for (i32 i = 0; i < std::min(count, groups_.ArraySize()); ++i) {
+      if (!PDFObj::IsSame(others.ArrayAt(i), group)) continue;
+      if (PDFObj::Compare(groups_.ArrayAt(i), group, 1)) return groups_.ArrayAt(i);
+      break;
+    }
     for (i32 i = 0; i < groups_.ArraySize(); ++i) {
       if (PDFObj::Compare(groups_.ArrayAt(i), group, 1)) return groups_.ArrayAt(i);
     }
     const PDFObj copy = target_->CopyObject(group, true);
-    PDFDoc* const source = group.GetOwner();
-    const PDFObj properties = source ? source->GetRoot().DictGet("OCProperties"_pdf) : PDFObj();
-    const bool hasLayers = properties.GetType() == PDFObj::kDict;
     AddGroup(copy, hasLayers && IsListed(properties.DictGet("D"_pdf), "OFF"_pdf, group));
     return copy;
   }

@@ -101,6 +101,21 @@ TEST(PDFOptionalContent, EachLayerOnceInTheTarget) {
             copies[0].DictGet("ColorSpace"_pdf).DictValueAt(0).ArrayAt(1).GetObjNum());
 }
 
+TEST(PDFOptionalContent, LayersOfEqualNamesStayApart) {
+  PDFDoc parts[2];  // of one document
+  for (PDFDoc& part : parts) {
+    part.Open(
+        MakeInput(MakePDF({"<</Page<</Properties<</A 2 0 R/B 3 0 R>>>>"
+                           "/OCProperties<</OCGs[2 0 R 3 0 R]/D<</OFF[3 0 R]>>>>>>",
+                           "<</Type/OCG/Name(Ink)>>", "<</Type/OCG/Name(Ink)>>"})));
+  }
+  const PDFObj copy = parts[1].NewDict(false);
+  CopyPDFResources(parts[0].GetRoot().DictGet("Page"_pdf), &parts[1], copy);
+  const PDFObj layers = copy.DictGet("Properties"_pdf);
+  EXPECT_EQ(layers.DictValueAt(0).GetObjNum(), 2u);
+  EXPECT_EQ(layers.DictValueAt(1).GetObjNum(), 3u);
+}
+
 TEST(PDFOptionalContent, HiddenLayersStayHidden) {
   const std::string hidden = "/OCProperties<</OCGs[4 0 R 5 0 R]/D<</OFF[5 0 R]>>>>";
   const struct {
