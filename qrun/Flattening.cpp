@@ -90,11 +90,12 @@ bool IsGray(const PDFObj& space) {
   return GetPDFColorSpaceType(space) == kColorGray;
 }
 
-// The space of all inks on a page, when that carries a profile, or null.
+// The space of all inks on a page, when that carries a profile, or null. Light becomes some of
+// them.
 PDFObj FindOnlyInks(const PDFPageColors& colors) {
   PDFObj found;
   for (const PDFObj& space : colors.spaces) {
-    if (IsGray(space)) continue;
+    if (IsGray(space) || GetPDFColorSpaceType(space) == kColorRGB) continue;
     if (GetPDFColorSpaceFamily(space) != "ICCBased"_pdf) return PDFObj();
     if (!found.IsNull() && !PDFObj::IsSame(found.ArrayAt(1), space.ArrayAt(1))) return PDFObj();
     found = space;
