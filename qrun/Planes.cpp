@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <string_view>
 #include <tuple>
 #include <vector>
 
@@ -20,6 +21,16 @@
 
 namespace {
 
+// Whether it shows the same colours again and again, as stripes and rings of browsers do.
+// Ghostscript looks at few places of a program, and takes all between equal colours for even.
+bool IsRepeated(const PDFObj& program) {
+  constexpr u64 kMostText = 1 << 20;
+  BVBuffer text;
+  ReadAll(program.OpenStream(PDFStream::kDecoded).Get(), text, kMostText);
+  return std::string_view(reinterpret_cast<const char*>(text.GetData()), text.GetSize())
+             .find("truncate") != std::string_view::npos;
+}
+
 // Ghostscript draws none without a matrix, nor where their programs leave more on the stack than
 // they should, as those of browsers do, and it says nothing.
 void CompletePlanes(PDFDoc& document, const BVArray<PDFObj>& planes) {
@@ -35,7 +46,8 @@ void CompletePlanes(PDFDoc& document, const BVArray<PDFObj>& planes) {
       const PDFObj space = plane.DictGet("ColorSpace"_pdf),
                    function = plane.DictGet("Function"_pdf);
       if (!function.DictGet("FunctionType"_pdf).IsIntValue(kProgram)) return;
-      ConvertPDFFunctionShading(document, plane, space, space, sameColors.Get(), effort);
+      ConvertPDFFunctionShading(document, plane, space, space, sameColors.Get(), effort,
+                                !IsRepeated(function));
     });
   }
 }
@@ -122,8 +134,8 @@ class PlaneImages {
   PDFObj Replace(const PDFObj& pattern);
 
  private:
-  static constexpr double kMostFillings = 2;
-  static constexpr i64 kSmall = 1 << 16;  // samples that cost little
+  static constexpr double kMostFillings = 4.5;  // a slanted one and its mask take 4
+  static constexpr i64 kSmall = 1 << 16;        // samples that cost little
 
   i32 TakeFactor(i64 size, bool isTile);
   PDFObj GetSamples(const PDFObj& table, const PDFObj& space, i32 factor, bool isImage);

@@ -2860,6 +2860,25 @@ TEST_F(Pages, ShowGradientsOfOfficeProgramsAsViewersDo) {
 
 // Browsers write such gradients without a matrix, and with a program whose stack is as high in the
 // end only. Ghostscript leaves both out.
+// Ghostscript would take what lies between equal colours for even.
+TEST_F(Pages, ShowStripesOfBrowsers) {
+  Put("stripes.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+               "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents 4 0 R/Resources<</Pattern"
+               "<</Plane<</PatternType 2/Shading<</ShadingType 1/ColorSpace/DeviceGray"
+               "/Domain[0 100 0 100]/Function 5 0 R>>>>>>>>>>",
+               MakeStreamObject("", "/Pattern cs /Plane scn 0 0 100 100 re f"),
+               MakeStreamObject("/FunctionType 4/Domain[0 100 0 100]/Range[0 1]",
+                                "{pop 7 div dup truncate sub dup .5 le {pop 1} {pop 0} ifelse}")}));
+  RunQRun({"--RasterResolution=72", "--ColorSpace=GRAY", "--saveasimage",
+           (folder + "stripes.pdf").c_str(), (folder + "stripes.tif").c_str()},
+          600, nullptr);
+  BVPixMapTiff image;
+  image.Read(BVFileSpec((folder + "stripes.tif").c_str()));
+  const u8* const row = image.GetRow(50);
+  for (i32 x = 1; x < 95; x += 7) EXPECT_LT(row[x], row[x + 4]) << x;
+}
+
 TEST_F(Pages, ShowGradientsOfBrowsers) {
   Put("plane.pdf",
       MakePDF(

@@ -255,7 +255,8 @@ void ConvertPDFShadingFunction(PDFDoc& document, const PDFObj& shading, const PD
 }
 
 void ConvertPDFFunctionShading(PDFDoc& document, const PDFObj& shading, const PDFObj& sourceSpace,
-                               const PDFObj& destinationSpace, BVTrafo* trafo, i64& effort) {
+                               const PDFObj& destinationSpace, BVTrafo* trafo, i64& effort,
+                               bool keepsPrograms) {
   CheckTrafo(trafo, 1286);
   const u32 type = GetSourceType(trafo, sourceSpace);
   const auto chain = NewColorChain(type, sourceSpace, destinationSpace, trafo);
@@ -287,6 +288,7 @@ void ConvertPDFFunctionShading(PDFDoc& document, const PDFObj& shading, const PD
   i32 width = kUsualGrid, height = kUsualGrid;
   const bool isSampled = IsOfType(function, kSampled);
   if (isSampled) ChooseGrid(function, width, height);
+  if (!isSampled && !keepsPrograms) width = height = kFinestGrid;
   PDFFunctionLimits().TakeValues(i64{width} * height * std::max(components, chain->GetDstDim(0)));
   if (program.IsEmpty()) takeRuns(i64{width} * height);
   BVArray<i32> all(width * height);

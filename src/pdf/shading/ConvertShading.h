@@ -20,9 +20,10 @@ void ConvertPDFShadingFunction(PDFDoc& document, const PDFObj& shading, const PD
                                const PDFObj& destinationSpace, BVTrafo* trafo, u32 flags);
 // Type 1, whose function has two inputs. A program that draws edges stays a program where its
 // colors follow from one number. Any other gets a finer table, as long as `effort` lasts, from
-// which that is taken.
+// which that is taken; so does each that is not to stay a program.
 void ConvertPDFFunctionShading(PDFDoc& document, const PDFObj& shading, const PDFObj& sourceSpace,
-                               const PDFObj& destinationSpace, BVTrafo* trafo, i64& effort);
+                               const PDFObj& destinationSpace, BVTrafo* trafo, i64& effort,
+                               bool keepsPrograms = true);
 // Types 4 and 5 without a function.
 void ConvertPDFVertexMeshShading(PDFDoc& document, const PDFObj& shading, const PDFObj& sourceSpace,
                                  const PDFObj& destinationSpace, BVTrafo* trafo);
