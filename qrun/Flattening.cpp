@@ -509,10 +509,11 @@ void Flattening::Restore(const Mixture& mixture, const char* text) {
   }
 }
 
-// For a page that Ghostscript draws, in seconds of a processor. Honest ones take 5, and longer the
-// more data they have. Who gives the whole document more than usual gives more to each page.
+// For a page that Ghostscript draws, in seconds of a processor. Honest ones take 5, with many
+// soft glows 35, and longer the more data they have. Who gives the whole document more than usual
+// gives more to each page.
 double Flattening::GetMostTime() const {
-  constexpr double kUsual = 30, kForEachByte = 30e-6, kPartOfAll = 1. / 60;
+  constexpr double kUsual = 90, kForEachByte = 30e-6, kPartOfAll = 1. / 20;
   return std::max(kUsual, kPartOfAll * request_.Get("--Timeout").ToDouble()) +
          kForEachByte * static_cast<double>(request_.size);
 }
@@ -548,7 +549,7 @@ void Flattening::FindAreas(const PageDrawing& lower, const PageDrawing& objects)
     images.emplace_back(drawings.Add(lower, mixture.GetNumber(), mixture, resolution),
                         drawings.Add(objects, mixture.GetNumber(), mixture, resolution));
   }
-  constexpr double kPart = .55, kRough = .25;  // with a sixteenth of the pixels
+  constexpr double kPart = .55, kRough = 1. / 12;  // with a sixteenth of the pixels
   for (PageRun& run : drawings.runs) run.drawing.mostTime *= kRough;
   const PageFaults faults = DrawPages(drawings.runs, GetDeadline(kPart));
   std::vector<u8> isFound(images.size());
