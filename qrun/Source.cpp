@@ -23,6 +23,7 @@
 #include "qrun/GroupColors.h"
 #include "qrun/HugeFunctions.h"
 #include "qrun/LabImages.h"
+#include "qrun/PartImages.h"
 #include "qrun/Planes.h"
 #include "qrun/SpaceNames.h"
 
@@ -328,6 +329,7 @@ BVFileSpec Source::SaveParts(const std::vector<PagePart>& parts) {
     for (const PDFAtom key : {"MediaBox"_pdf, "CropBox"_pdf}) {
       page.DictSet(key, VectorToPDFArray(*document_, corners));
     }
+    if (parts.size() > 1) DropImagesOutside(page, box);
     page.DictSet("Parent"_pdf, tree);
     pages.ArrayAppend(page);
   }

@@ -2858,6 +2858,32 @@ TEST_F(Pages, ShowGradientsOfOfficeProgramsAsViewersDo) {
   ExpectSame(plates[1], plates[0], 0);
 }
 
+// Each picture of what is mixed shows a part of the page, and needs the images there alone.
+TEST_F(Pages, LackNoImageWhereTheirPicturesAreParts) {
+  std::string content;
+  for (i32 i = 0; i < 40; ++i) {
+    const std::string place = std::to_string(i % 2 * 400 + i) + " " + std::to_string(i * 20);
+    content += "q 60 0 0 18 " + place + " cm /Soft Do Q\n";
+  }
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 600 840]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</Soft 5 0 R>>>>>>",
+               MakeStreamObject("", content),
+               MakeStreamObject("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8"
+                                "/ColorSpace/DeviceCMYK/SMask 6 0 R",
+                                std::string("\xFF\0\0\0", 4)),
+               MakeStreamObject(
+                   "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray",
+                   "\x80")}));
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  const BVPtr<BVPixMap> cyan = Separate("flat.pdf", 1).at("Cyan");
+  for (i32 i = 0; i < 40; ++i) {
+    EXPECT_NEAR(cyan->GetRow(840 - i * 20 - 9)[i % 2 * 400 + i + 30], 128, 2) << i;
+  }
+}
+
 // Browsers write such gradients without a matrix, and with a program whose stack is as high in the
 // end only. Ghostscript leaves both out.
 // Ghostscript would take what lies between equal colours for even.

@@ -197,13 +197,16 @@ void PDFDrawnImages::FindUses() {
 bool PDFDrawnImages::Fit() {
   constexpr double kWorthIt = 1e8;  // pixels, which take a second
   FindUses();
-  PDFSmallerImages smaller;
+  constexpr double kOften = 8;
+  PDFSmallerImages packed, plain(false);
   bool isAny = false;
   const auto fit = [](double length) { return static_cast<i32>(std::clamp(length, 1., 1e6)); };
   for (const Image& image : images_) {
     const PDFImageSize size{fit(image.use.width), fit(image.use.height)};
     const double saved = CountPixelsOf(image.object) - 2. * size.width * size.height;
-    if (image.use.times * saved > kWorthIt) isAny |= smaller.Replace(image.object, size);
+    if (image.use.times * saved > kWorthIt) {
+      isAny |= (image.use.times < kOften ? packed : plain).Replace(image.object, size);
+    }
   }
   return isAny;
 }

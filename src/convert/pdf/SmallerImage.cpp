@@ -132,12 +132,13 @@ Coverage ReadCoverage(const PDFObj& mask) {
   return seen;
 }
 
-BVPtr<BVBuffer> CalcMeans(Samples& samples, const Coverage& seen, PDFImageSize size) {
+BVPtr<BVBuffer> CalcMeans(Samples& samples, const Coverage& seen, PDFImageSize size, bool packs) {
   const PDFImageSize old = samples.GetImageSize();
   const i32 channels = samples.GetChannels();
-  const BVPtr<BVBuffer> packed = BVNew<BVBuffer>();
+  const BVPtr<BVBuffer> data = BVNew<BVBuffer>();
   FlateEncode encoder;
-  encoder.SetStream(packed.Get());
+  encoder.SetStream(data.Get());
+  BVStream* const output = packs ? static_cast<BVStream*>(&encoder) : data.Get();
   std::vector<u64> sums(static_cast<size_t>(i64{size.width} * channels)),
       weights(static_cast<size_t>(size.width)), ownWeights(static_cast<size_t>(old.width), 1);
   std::vector<u8> means(sums.size());
@@ -161,17 +162,18 @@ BVPtr<BVBuffer> CalcMeans(Samples& samples, const Coverage& seen, PDFImageSize s
       const u64 weight = weights[i / static_cast<size_t>(channels)];
       means[i] = static_cast<u8>((sums[i] + weight / 2) / weight);
     }
-    BVStream::WriteBytes(&encoder, means.data(), means.size());
+    BVStream::WriteBytes(output, means.data(), means.size());
   }
-  encoder.Finish();
-  return packed;
+  if (packs) encoder.Finish();
+  return data;
 }
 
-void SetPixels(const PDFObj& image, const BVPtr<BVBuffer>& packed, PDFImageSize size,
-               const PDFObj& space) {
-  image.SetStreamData(packed, true);
+void SetPixels(const PDFObj& image, const BVPtr<BVBuffer>& data, PDFImageSize size,
+               const PDFObj& space, bool isPacked) {
+  image.SetStreamData(data, isPacked);
   image.DictSet("ColorSpace"_pdf, space);
-  image.DictSet("Filter"_pdf, "FlateDecode"_pdf);
+  image.DictRemove("Filter"_pdf);
+  if (isPacked) image.DictSet("Filter"_pdf, "FlateDecode"_pdf);
   image.DictRemove("DecodeParms"_pdf);
   image.DictSet("Width"_pdf, size.width);
   image.DictSet("Height"_pdf, size.height);
@@ -191,9 +193,9 @@ PDFObj PDFSmallerImages::GetMask(const PDFObj& mask, PDFImageSize size) {
   if (isNew) {
     TryPDFEntry([&, &smaller = place->second.smaller] {
       Samples samples(mask);
-      const BVPtr<BVBuffer> packed = CalcMeans(samples, {}, size);
+      const BVPtr<BVBuffer> data = CalcMeans(samples, {}, size, packs_);
       const PDFObj copy = mask.GetOwner()->Duplicate(mask);
-      SetPixels(copy, packed, size, samples.GetSpace());
+      SetPixels(copy, data, size, samples.GetSpace(), packs_);
       smaller = copy;
     });
   }
@@ -217,12 +219,12 @@ bool PDFSmallerImages::Replace(const PDFObj& image, PDFImageSize wanted) {
     Coverage seen;
     if (mask.GetType() == PDFObj::kStream && !isMixed) seen = ReadCoverage(mask);
     Samples samples(image);
-    const BVPtr<BVBuffer> packed = CalcMeans(samples, seen, size);
+    const BVPtr<BVBuffer> data = CalcMeans(samples, seen, size, packs_);
     if (hasSoftMask) {
       const PDFObj smaller = GetMask(softMask, Limit(wanted, GetSize(softMask)));
       if (smaller.IsNull()) Refuse();
       image.DictSet("SMask"_pdf, smaller);
     }
-    SetPixels(image, packed, size, samples.GetSpace());
+    SetPixels(image, data, size, samples.GetSpace(), packs_);
   });
 }

@@ -21,6 +21,9 @@ struct PDFImageSize {
 // Images may share a soft mask; it is replaced by a new one, which `masks` remembers for them.
 class PDFSmallerImages {
  public:
+  // Whoever reads the images again and again unpacks them each time.
+  explicit PDFSmallerImages(bool packs = true) : packs_(packs) {}
+
   bool Replace(const PDFObj& image, PDFImageSize size);
 
  private:
@@ -29,5 +32,6 @@ class PDFSmallerImages {
   struct Mask {
     PDFObj old, smaller;  // the latter is null for one that stays
   };
+  const bool packs_;
   std::map<std::pair<u64, PDFImageSize>, Mask> masks_;
 };
