@@ -1737,6 +1737,25 @@ TEST_F(Pages, KeepPureBlackBesideSpotInks) {
   }
 }
 
+TEST_F(Pages, KeepPureBlackInHalfOpaqueGradients) {
+  Put("in.pdf",
+      MakePDF({"<</Type/Catalog/Pages 2 0 R>>",
+               "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 120 60]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</Half<</ca .5>>>>"
+               "/Shading<</Even<</ShadingType 2/ColorSpace/DeviceRGB/Coords[60 0 120 0]/Function"
+               "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0]/C1[0 0 0]>>>>>>>>>>",
+               MakeStreamObject("",
+                                ".5 .5 .5 rg 0 0 50 60 re f 1 0 0 rg 50 0 5 5 re f "
+                                "/Half gs 60 0 60 60 re W n /Even sh")}));
+  Set("PreservePureBlack", "1");
+  Set("TR_Reduce", "1");
+  ASSERT_EQ(Convert("flat.pdf"), "");
+  for (const auto& [ink, plate] : Separate("flat.pdf", 1)) {
+    EXPECT_NEAR(plate->GetRow(30)[90], plate->GetRow(30)[30], 2) << ink;
+    EXPECT_EQ(plate->GetRow(30)[30] > 0, ink == "Black") << ink;
+  }
+}
+
 // The number alone does not tell how dark it is.
 TEST_F(Pages, KeepTheTonesOfGrayWithAProfile) {
   std::filesystem::copy_file(kProfiles + "ps_gray.icc", folder + "gray.icc");

@@ -1,8 +1,13 @@
 #include "convert/pdf/Shadings.h"
 
+#include "color/space/ColorTypeTrafo.h"
 #include "convert/pdf/ColorValues.h"
+#include "pdf/document/ColorSpace.h"
+#include "pdf/document/Forgiving.h"
 #include "pdf/document/Resources.h"
+#include "pdf/object/Vectors.h"
 #include "pdf/shading/ConvertShading.h"
+#include "pdf/shading/FunctionTrafo.h"
 
 namespace {
 
@@ -17,6 +22,34 @@ enum ShadingType : i32 {
 };
 enum PatternType : i32 { kTiling = 1, kShaded = 2 };
 constexpr i32 kColoredTiles = 1;
+
+class GrayOfLight : public BVColorTypeTrafo {
+ public:
+  u32 GetSrcType() const override { return kColorRGB; }
+  u32 GetDstType(u32) const override { return kColorGray; }
+  BVVector Apply(const BVVector& in) override {
+    return BVVector(1, kColorGray, 100 - in[0] / 255 * 100);
+  }
+};
+
+// Whether a gradient along a line or between circles has equal parts of red, green and blue.
+bool IsGrayLight(const PDFObj& shading, const PDFObj& space) {
+  constexpr i32 kSteps = 32;
+  const i32 type = shading.DictGetInt("ShadingType"_pdf, 0);
+  if ((type != kAxial && type != kRadial) || GetPDFColorSpaceType(space) != kColorRGB) return false;
+  bool isGray = true;
+  const bool isRead = TryPDFEntry([&] {
+    const PDFShadingFunctions functions(shading.DictGet("Function"_pdf), 3);
+    const PDFObj& domain = shading.DictGet("Domain"_pdf);
+    const BVVector ends = domain.IsNull() ? BVVector::Of(0, 1.) : PDFArrayToVector(domain, 2);
+    for (i32 i = 0; i <= kSteps && isGray; ++i) {
+      const BVVector color =
+          functions.Apply(BVVector::Of(ends[0] + (ends[1] - ends[0]) * i / kSteps));
+      isGray = color[0] == color[1] && color[1] == color[2];
+    }
+  });
+  return isRead && isGray;
+}
 
 }  // namespace
 
@@ -37,7 +70,10 @@ PDFObj PDFShadings::Convert(const PDFObj& original, const PDFColorUse& use) {
 PDFObj PDFShadings::ConvertCopy(const PDFObj& shading, const PDFColorUse& use) {
   const PDFObj oldSpace =
       PDFColorSpaces::GetMeantSpace(shading.DictGet("ColorSpace"_pdf), use.colorSpaces);
-  const PDFConvertedSpace converted = processor_.GetColorSpaces().Convert(oldSpace, use);
+  PDFConvertedSpace converted = processor_.GetColorSpaces().Convert(oldSpace, use);
+  if (processor_.settings.PureBlackAsGray && !converted.trafo && IsGrayLight(shading, oldSpace)) {
+    converted = {"DeviceGray"_pdf, BVNew<GrayOfLight>()};
+  }
   const i32 type = shading.DictGetInt("ShadingType"_pdf, 0);
   if (processor_.GetReport() && processor_.settings.ReportDetails > 0) {
     processor_.GetReport()->AddToList("Shadings", BVString::Format("ShadingType %d", type));
