@@ -83,10 +83,10 @@ MixedColors::Likeness MixedColors::Compare(Device& device, const Profile& own) {
   const auto [known, isNew] = likeness_.try_emplace({device->GetOrNull(), own.GetOrNull()});
   // One that lacks the tables for that counts for nothing when colours are converted.
   if (isNew) {
-    TryPDFEntry([&] {
-      known->second = DescribeSameDevice(**device, *own) ? Likeness::kSame
-                      : MixLightAlike(**device, *own)    ? Likeness::kLight
-                                                         : Likeness::kOther;
+    TryPDFEntry([&, &likeness = known->second] {
+      likeness = DescribeSameDevice(**device, *own) ? Likeness::kSame
+                 : MixLightAlike(**device, *own)    ? Likeness::kLight
+                                                    : Likeness::kOther;
     });
   }
   return known->second;
