@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/core/AskHost.h"
 #include "base/core/Debug.h"
 #include "base/io/ReadAll.h"
 #include "pdf/object/Doc.h"
@@ -306,6 +307,9 @@ const PDFObj& PDFDoc::LoadObject(u32 number) {
   if ((entry.flags & kMask) != (PDFXrefEntry::kDefined | PDFXrefEntry::kInUse) || !input_) {
     return PDFObj::GetNull();
   }
+  // Before anything has begun: whoever passes over the answer finds the object unread.
+  constexpr u32 kAskEach = 1000;
+  if (number % kAskEach == 0) AskHost();
   const LoadingMark mark(this, number);
   const u32 stream = static_cast<u32>(entry.objectStream);
   if (stream > 0 && GetEntry(stream).flags & PDFXrefEntry::kLoading) {

@@ -1,5 +1,7 @@
+#include <atomic>
 #include <filesystem>
 
+#include "base/core/AskHost.h"
 #include "base/core/Error_test.h"
 #include "base/io/File.h"
 #include "base/io/Filter.h"
@@ -45,6 +47,21 @@ TEST(PDFRead, ObjectsAreReadWhenAskedFor) {
   doc.Close();
   EXPECT_TRUE(doc.GetRoot().IsNull());
   EXPECT_EQ(Open(doc, file), "");
+}
+
+TEST(PDFRead, HostsAreAskedWhileManyObjectsAreRead) {
+  constexpr i32 kMany = 2000;
+  PDFDoc doc;
+  EXPECT_EQ(Open(doc, MakePDF(std::vector<std::string>(kMany, "<</Type/Catalog>>"))), "");
+  const auto readAll = [&doc] {
+    for (u32 i = 1; i <= kMany; ++i) ASSERT_EQ(doc.GetObject(i).GetType(), PDFObj::kDict) << i;
+  };
+  {
+    const std::atomic<bool> hasEnded = true;
+    const BVHostScope scope(hasEnded);
+    EXPECT_ERROR(BVError::Cancel, readAll());
+  }
+  readAll();  // nothing is lost where somebody passes over the answer
 }
 
 // Each of the entries says that an object is at the start of the file.
