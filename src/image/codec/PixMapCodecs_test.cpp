@@ -1245,6 +1245,26 @@ TEST_F(PixMapCodecs, FilesWithoutTheirDataAreRefusedAtOnce) {
   EXPECT_ERROR(BVError::FormatErr, Read(GetFile("x.jpg")));
 }
 
+// One for each plane, with data that mean nothing.
+void WriteStrips(const BVFileSpec& file, u32 width, u32 height, u32 planes, u32 compression,
+                 u32 size) {
+  BVFile stream(file, BVFile::kWrite);
+  const TiffFile tiff(&stream, "w");
+  for (const auto& [tag, value] :
+       {std::pair{TIFFTAG_IMAGEWIDTH, width},
+        {TIFFTAG_IMAGELENGTH, height},
+        {TIFFTAG_ROWSPERSTRIP, height},
+        {TIFFTAG_BITSPERSAMPLE, compression == COMPRESSION_CCITTFAX4 ? 1u : 8u},
+        {TIFFTAG_SAMPLESPERPIXEL, planes},
+        {TIFFTAG_PLANARCONFIG, u32{PLANARCONFIG_SEPARATE}},
+        {TIFFTAG_COMPRESSION, compression},
+        {TIFFTAG_PHOTOMETRIC, planes > 1 ? 5u : 0u}}) {
+    TIFFSetField(tiff.Get(), tag, value);
+  }
+  std::vector<u8> packed(size, 0xFF);
+  for (u32 i = 0; i < planes; ++i) TIFFWriteRawStrip(tiff.Get(), i, packed.data(), size);
+}
+
 // Rows are held as a whole, and decoders keep more than their samples.
 TEST_F(PixMapCodecs, RowsOfTiffFilesAreAsWideAsRealOnes) {
   const struct {
@@ -1255,25 +1275,32 @@ TEST_F(PixMapCodecs, RowsOfTiffFilesAreAsWideAsRealOnes) {
                 {28'000, 40'000, COMPRESSION_CCITTFAX4, 5'000, true},  // a blank plate
                 {2'000'000, 2, COMPRESSION_CCITTFAX4, 5'000, false}};
   for (const auto& [width, height, compression, size, isReal] : kCases) {
-    const bool isFax = compression == COMPRESSION_CCITTFAX4;
-    {
-      BVFile stream(GetFile("x.tif"), BVFile::kReadWrite);
-      const TiffFile tiff(&stream, "w");
-      for (const auto& [tag, value] : {std::pair{TIFFTAG_IMAGEWIDTH, width},
-                                       {TIFFTAG_IMAGELENGTH, height},
-                                       {TIFFTAG_ROWSPERSTRIP, height},
-                                       {TIFFTAG_BITSPERSAMPLE, isFax ? 1u : 8u},
-                                       {TIFFTAG_COMPRESSION, compression},
-                                       {TIFFTAG_PHOTOMETRIC, u32{PHOTOMETRIC_MINISWHITE}}}) {
-        TIFFSetField(tiff.Get(), tag, value);
-      }
-      std::vector<u8> packed(size, 0xFF);
-      TIFFWriteRawStrip(tiff.Get(), 0, packed.data(), size);
-    }
+    WriteStrips(GetFile("x.tif"), width, height, 1, compression, size);
     BVPixMapTiff image;
     if (isReal) {
       image.OpenForStreaming(GetFile("x.tif"));
       EXPECT_EQ(image.GetWidth(), static_cast<i32>(width));
+    } else {
+      EXPECT_ERROR(BVError::FormatErr, image.OpenForStreaming(GetFile("x.tif")));
+    }
+  }
+}
+
+// 600 MB in each case. Some decoders unpack all rows for the first one.
+TEST_F(PixMapCodecs, StripsOfTiffFilesAreUnpackedAsFarAsTheirDataExplain) {
+  const struct {
+    u32 height, planes, compression, size;
+    bool isReal;
+  } kCases[] = {{60'000, 1, COMPRESSION_LZW, 100'000, true},
+                {60'000, 1, COMPRESSION_LERC, 100'000, false},
+                {60'000, 1, COMPRESSION_LERC, 1'000'000, true},
+                {15'000, 4, COMPRESSION_LERC, 25'000, false},
+                {60'000, 1, COMPRESSION_WEBP, 100'000, false}};
+  for (const auto& [height, planes, compression, size, isReal] : kCases) {
+    WriteStrips(GetFile("x.tif"), 10'000, height, planes, compression, size);
+    BVPixMapTiff image;
+    if (isReal) {
+      EXPECT_NO_THROW(image.OpenForStreaming(GetFile("x.tif")));
     } else {
       EXPECT_ERROR(BVError::FormatErr, image.OpenForStreaming(GetFile("x.tif")));
     }

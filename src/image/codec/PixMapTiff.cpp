@@ -119,7 +119,7 @@ void BVPixMapTiff::ReadPixels(TiffReader& reader, const BVFileSpec& file, BVProg
 
 bool BVPixMapTiff::IsWorthThreads(const TiffReader& reader) const {
   return GetRowOffset(GetHeight()) > kWorthThreads && reader.GetGroupSize() < GetHeight() &&
-         reader.GetTileSize() * static_cast<u64>(GetWorkerCount()) <= kMaxTiles &&
+         reader.GetWholeSize() * static_cast<u64>(GetWorkerCount()) <= kMaxTiles &&
          reader.GetInfo().compression != COMPRESSION_NONE;
 }
 

@@ -368,12 +368,13 @@ void TiffReader::CheckFaxSize() const {
 
 // Room is made for whole strips or tiles, and for more of them where the result is packed, before
 // anybody looks for the data. Many strips may share theirs: blank ones do, and those of an attack.
-// Tiles are unpacked as a whole, and no program makes them as large as half a gigabyte. Strips of a
-// fax are not, so that a whole blank plate may be one. Rows are held several times.
+// Tiles and some strips are unpacked as a whole, and no program makes such ones as large as half a
+// gigabyte of next to nothing. Strips of a fax are not, so that a whole blank plate may be one.
+// Rows are held several times.
 void TiffReader::CheckDataSize() const {
   constexpr u64 kAnyGroup = 1 << 26, kAnyPicture = 800'000'000, kMostForByte = 10'000;
   constexpr u64 kMostOfPicture = 2000;  // blank ones have some 1400 in most ways of packing
-  constexpr u64 kAnyTile = 1 << 29, kMostOfTile = 100, kAnyRow = 1 << 26;
+  constexpr u64 kAnyWhole = 1 << 29, kMostOfWhole = 100, kAnyRow = 1 << 26;
   tiff* const file = file_->Get();
   const bool isPlain = info_.compression == COMPRESSION_NONE;
   const u64 rows = static_cast<u64>(info_.height);
@@ -392,7 +393,7 @@ void TiffReader::CheckDataSize() const {
   if (row > std::max(kAnyRow, size)) {
     BVRaise(BVError::FormatErr, "TiffReader", __LINE__, "A TIFF image with too long rows");
   }
-  if (!hasData || GetTileSize() > kAnyTile + size * kMostOfTile) {
+  if (!hasData || GetWholeSize() > kAnyWhole + size * kMostOfWhole) {
     BVRaise(BVError::FormatErr, "TiffReader", __LINE__, "A TIFF image without its data");
   }
 }
@@ -561,8 +562,12 @@ i32 TiffReader::GetGroupSize() const {
                    : static_cast<i32>(std::min(rows, static_cast<u32>(info_.height)));
 }
 
-u64 TiffReader::GetTileSize() const {
-  return TIFFIsTiled(file_->Get()) ? TIFFTileSize64(file_->Get()) : 0;
+u64 TiffReader::GetWholeSize() const {
+  if (TIFFIsTiled(file_->Get())) return TIFFTileSize64(file_->Get());
+  const u64 planes = format_->isPlanar ? static_cast<u64>(format_->samples) : 1;
+  const bool isWhole =
+      info_.compression == COMPRESSION_LERC || info_.compression == COMPRESSION_WEBP;
+  return isWhole ? planes * TIFFStripSize64(file_->Get()) : 0;
 }
 
 // ImageMagick stores real numbers from 0 to 1 for Lab as well, other programs the colours

@@ -42,9 +42,10 @@ class TiffReader {
   bool HasLayers() const;  // those of Photoshop, which are not read
   // Rows that are packed together. Reading may begin at the first row of any such group.
   i32 GetGroupSize() const;
-  // Bytes that reading takes for a tile, however few of its pixels belong to the picture. 0 without
-  // tiles.
-  u64 GetTileSize() const;
+  // Bytes that reading takes for what is only unpacked as a whole: a tile, however few of its
+  // pixels belong to the picture, or strips in LERC and WebP, one of each plane. 0 for other
+  // strips.
+  u64 GetWholeSize() const;
   // Whether real numbers for Lab are L, a and b themselves, and no parts of their range. Only the
   // pixels tell, and it may take all of them: it is found out once, or taken from another reader of
   // the file.
