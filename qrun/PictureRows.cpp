@@ -63,8 +63,9 @@ PixelMask FindText(const BVFileSpec& inks, i32 point, bool withPanels) {
       }
     }
   }
-  panels = panels.Shrink(kThin / 2).Grow(kThin / 2 + 1);
-  tones = tones.Grow(kThin);
+  panels.Shrink(kThin / 2);
+  panels.Grow(kThin / 2 + 1);
+  tones.Grow(kThin);
   PixelMask text(panels.width, panels.height);
   for (size_t i = 0; i < text.pixels.size(); ++i) {
     text.pixels[i] = !panels.pixels[i] && !tones.pixels[i];
