@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/core/Error.h"
+#include "base/io/ReadAll.h"
 #include "base/platform/System.h"
 #include "base/settings/ReportWarning.h"
 #include "chart/model/ColorChart.h"
@@ -131,6 +132,19 @@ BVProfileSpec ReadOutputProfile(PDFDoc& document, const BVFileSpec& file) {
   return GetPDFXOutputProfile(&document, true, nullptr);
 }
 
+// A link that the job made for its own pages is known by what is in it: the next job makes it
+// again, in another temporary file.
+BVProfileSpec ReadOwnLink(const BVFileSpec& file) {
+  constexpr u64 kMostBytes = u64{1} << 28;
+  BVFile stream(file, BVFile::kRead);
+  BVBuffer data;
+  ReadAll(&stream, data, kMostBytes);
+  data.Seek(0, BVStream::kFromStart);
+  const BVPtr<BVICCProfile> link = BVNew<BVICCProfile>();
+  link->Read(&data);
+  return BVProfileSpec(link);
+}
+
 void DocumentJob::PrepareColors() {
   BVProfileSpec outputIntent;
   BVDocumentSpotColors spotColors;
@@ -143,6 +157,10 @@ void DocumentJob::PrepareColors() {
     spotColors = GetDocumentSpotColors(info_.GetPDFInfo());
   }
   settings_ = SettleSettings(job_, configuration_, kind_, outputIntent, spotColors, matcher_);
+  BVProfileSpec& correction = matcher_.settings.correctionDLProfile;
+  if (info_.nesting == Nesting::kPreprocessing && correction.IsDefined()) {
+    correction = ReadOwnLink(correction);
+  }
   CheckRequest();
   info_.settings = settings_;
   info_.sourceProfile = matcher_.settings.docColorSpaceProfile;

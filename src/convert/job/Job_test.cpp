@@ -1400,6 +1400,16 @@ TEST_F(Jobs, ProfilesAreTaggedInPlace) {
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 2);
 }
 
+// They say that its pages were to be flattened, and hosts take them for other documents.
+TEST_F(Jobs, SettingsOfAFlattenedResultNeedNoCorrection) {
+  Put("in.pdf", MakePDF({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Count 1/Kids[3 0 R]>>",
+                         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R>>",
+                         MakeStreamObject("", "1 0 0 rg 0 0 50 50 re f")}));
+  Set("TR_Preprocessing", "1");
+  Set("CorrectionMode", "1");
+  EXPECT_EQ(Run("in.pdf", "out.pdf"), "out.pdf");
+}
+
 // What an outside program gets and gives, without one: it takes each page as it is.
 class NestedJobs : public Jobs {
  protected:
