@@ -18,6 +18,7 @@ PDFConvertedImageData::PDFConvertedImageData(const PDFObj& source,
     ThrowPDFError(pdfErrBadData, "An image of impossible size", "PDFColorProcessor", __LINE__);
   }
   size_ = static_cast<u64>(pixels * pixelSize);
+  sourceSize_ = static_cast<u64>(pixels) * static_cast<u64>(converter.GetSrcChannels());
 }
 
 void PDFConvertedImageData::CountInk(const BVInkColorSpace& wanted, const Count& before,
