@@ -132,10 +132,11 @@ BVArray<BVString> MakeCommand(const PageDrawing& drawing, const std::vector<BVAr
   }
   if ((isRGB || isGray) && drawing.showsOverprint) command.Add("-dOverprint=/simulate");
   // On small pages that are drawn at once, not in bands, it loses transparent spot colours.
-  // Slanted images take ten times as long in bands, even in two of them.
+  // Slanted images take ten times as long in bands, even in two of them, and half transparent text
+  // three times as long without.
   if (HasPlates(drawing)) {
     command.Add("-dMaxBitmap=0");
-  } else if (drawing.resolution <= kFewBands) {
+  } else if (drawing.hasSlantedImages && drawing.resolution <= kFewBands) {
     command.Add("-dMaxBitmap=100000000");
   }
   if (drawing.spotColors > kUsualSpotColors) {

@@ -24,6 +24,7 @@ struct PageDrawing {
   bool isLarge = false;      // some page may take more than 4 GB
   bool isLight = false;      // pages have text and lines, and not many
   bool isSmooth = false;
+  bool hasSlantedImages = false;
   bool hasExactLines = false;   // else a pixel wider; but fills that are thinner than one may go
   bool showsOverprint = false;  // in RGB and GRAY; inks always do
   BVFileSpec profile;           // what the colours of the document are made for; may be unnamed

@@ -9,7 +9,6 @@
 #include "base/io/File.h"
 #include "color/space/ColorTypes.h"
 #include "convert/job/RasterPDF.h"
-#include "convert/pdf/DrawnImages.h"
 #include "icc/profile/ProfileIdentity.h"
 #include "pdf/content/GraphicState.h"
 #include "pdf/document/ColorSpace.h"
@@ -292,25 +291,16 @@ Source::Source(const Request& request, bool keepsAnnotations)
 
 Source::~Source() = default;
 
-bool Source::HasLargeImages() const {
-  constexpr double kLarge = 250'000;  // pixels
-  return std::any_of(special_->images.begin(), special_->images.end(), [](const PDFObj& image) {
-    double pixels = 0;
-    TryPDFEntry([&] {
-      pixels = 1. * image.DictGetInt("Width"_pdf, 0) * image.DictGetInt("Height"_pdf, 0);
-    });
-    return pixels > kLarge;
-  });
-}
-
-std::vector<double> Source::FitImages(const std::vector<PageSize>& pages) {
+std::vector<PDFDrawnImages::Load> Source::FitImages(const std::vector<PageSize>& pages) {
   constexpr double kInch = 72;
   PDFDrawnImages images;
   for (const auto& [page, unit] : pages) {
     images.AddPage(GetPages().GetAt(page - 1), drawing.resolution / kInch * unit);
   }
   if (images.Fit()) drawing.document = Save();
-  return images.CountPixels();
+  const std::vector<PDFDrawnImages::Load> loads = images.FindLoads();
+  for (const PDFDrawnImages::Load& load : loads) drawing.hasSlantedImages |= load.isSlanted;
+  return loads;
 }
 
 BVFileSpec Source::Save() {

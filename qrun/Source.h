@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/io/File.h"
+#include "convert/pdf/DrawnImages.h"
 #include "pdf/document/Info.h"
 #include "pdf/object/Geometry.h"
 #include "qrun/Ghostscript.h"
@@ -33,11 +34,8 @@ class Source {
   // Colours are drawn as on the press or screen that the document is for, which the caller may know
   // better than the document.
   void UseOutputIntent(const Request& request);
-  // Else FitImages need not look at what pages draw.
-  bool HasLargeImages() const;
-  // Leaves images no more pixels than these pages can show. Answers for each how many pixels
-  // drawing it takes then.
-  std::vector<double> FitImages(const std::vector<PageSize>& pages);
+  // Leaves images no more pixels than these pages can show. Answers what drawing each takes then.
+  std::vector<PDFDrawnImages::Load> FitImages(const std::vector<PageSize>& pages);
   // A document that has nothing but these parts, each as a page. This object can draw no others
   // then.
   BVFileSpec SaveParts(const std::vector<PagePart>& parts);

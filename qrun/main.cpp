@@ -80,14 +80,12 @@ BVString SaveAsImages(const Request& request) {
   }
   BVArray<i32> pages;
   for (i32 i = 0; i < count; ++i) pages.Add(first + i);
-  if (source.HasLargeImages()) {
-    std::vector<PageSize> sizes;
-    for (const i32 number : pages) {
-      const PDFObj own = source.GetPages().GetAt(number - 1);
-      sizes.push_back({number, GetPDFPageUnit(own.GetOwner(), own)});
-    }
-    source.FitImages(sizes);
+  std::vector<PageSize> sizes;
+  for (const i32 number : pages) {
+    const PDFObj own = source.GetPages().GetAt(number - 1);
+    sizes.push_back({number, GetPDFPageUnit(own.GetOwner(), own)});
   }
+  source.FitImages(sizes);
   const BVArray<BVFileSpec> images = NumberPageImages(request.output, count);
   const PageFaults faults = DrawPages({{drawing, pages, images}});
   BVString lines;

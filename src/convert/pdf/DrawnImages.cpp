@@ -100,14 +100,15 @@ class PDFDrawnImages::Scan : public PDFPaintScan {
     const PDFMatrix& matrix = state_.GetCTM();
     if (element.IsForm()) AddContent(element.GetObject(), FindStretch(matrix), 1);
     if (!element.IsImage()) return;
+    const bool isSlanted = IsSlanted(matrix);
+    drawn.load.isSlanted |= isSlanted;
     if (element.IsInlineImage()) {
-      drawn.pixels += CountPixelsOf(element.GetObject());
+      drawn.load.pixels += CountPixelsOf(element.GetObject());
       return;
     }
     // What draws pages picks one pixel for each place: from twice as many edges are the smoothest,
     // and nearer to their place than from all. Each pixel of a slanted image is a path to it.
     constexpr double kFine = 2, kPath = 10;
-    const bool isSlanted = IsSlanted(matrix);
     const double fine = isSlanted ? 1 : kFine;
     Add(drawn.images[all_.AddImage(element.GetObject())], isSlanted ? kPath : 1,
         fine * std::hypot(matrix.a, matrix.b), fine * std::hypot(matrix.c, matrix.d));
@@ -211,22 +212,22 @@ bool PDFDrawnImages::Fit() {
   return isAny;
 }
 
-std::vector<double> PDFDrawnImages::CountPixels() const {
-  std::vector<double> pixels, images;
-  for (const Image& image : images_) images.push_back(CountPixelsOf(image.object));
-  const auto add = [](double& sum, const std::map<size_t, Use>& uses,
-                      const std::vector<double>& sizes) {
+std::vector<PDFDrawnImages::Load> PDFDrawnImages::FindLoads() const {
+  std::vector<Load> loads, images;
+  for (const Image& image : images_) images.push_back({CountPixelsOf(image.object), false});
+  const auto add = [](Load& sum, const std::map<size_t, Use>& uses, const std::vector<Load>& all) {
     for (const auto& [place, use] : uses) {
-      if (use.times > 0) sum += use.times * sizes[place];
+      if (use.times > 0) sum.pixels += use.times * all[place].pixels;
+      sum.isSlanted |= all[place].isSlanted;
     }
   };
   for (const Content& content : contents_) {
-    double sum = content.pixels;
-    add(sum, content.contents, pixels);
+    Load sum = content.load;
+    add(sum, content.contents, loads);
     add(sum, content.images, images);
-    pixels.push_back(sum);
+    loads.push_back(sum);
   }
-  std::vector<double> result;
-  for (const auto& page : pages_) result.push_back(pixels[page.first]);
+  std::vector<Load> result;
+  for (const auto& page : pages_) result.push_back(loads[page.first]);
   return result;
 }

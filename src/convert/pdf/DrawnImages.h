@@ -12,12 +12,17 @@
 
 class PDFDrawnImages {
  public:
+  struct Load {
+    double pixels = 0;       // of each image as often as it is drawn
+    bool isSlanted = false;  // some image
+  };
+
   // Of a copy of a document that is only drawn, with so many pixels for a unit of the page.
   void AddPage(const PDFObj& page, double resolution);
   // Makes images smaller that cost much for nothing. Answers whether there are any.
   bool Fit();
   // For each page in the order in which they came.
-  std::vector<double> CountPixels() const;
+  std::vector<Load> FindLoads() const;
 
  private:
   class Scan;
@@ -27,7 +32,7 @@ class PDFDrawnImages {
   struct Content {  // of a page, form, tile, font or glyph
     PDFObj object;
     std::map<size_t, Use> contents, images;  // by their places
-    double pixels = 0;                       // of inline images
+    Load load;                               // with the pixels of inline images alone
   };
   struct Image {
     PDFObj object;

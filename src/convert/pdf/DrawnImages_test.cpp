@@ -46,7 +46,32 @@ TEST(PDFDrawnImages, CountThePixelsOfEachDrawing) {
     PDFDrawnImages images;
     images.AddPage(GetPDFPages(document.Get())[0], 1);
     EXPECT_FALSE(images.Fit());
-    EXPECT_NEAR(images.CountPixels().front(), c.images * kImage, 1e4) << c.content;
+    EXPECT_NEAR(images.FindLoads().front().pixels, c.images * kImage, 1e4) << c.content;
+  }
+}
+
+// These take ten times as long where a page is drawn in bands.
+TEST(PDFDrawnImages, TellWhetherSomeAreSlanted) {
+  const struct {
+    const char* content;
+    bool isSlanted;
+  } cases[] = {{"9 0 0 9 0 0 cm /I Do", false},
+               {"0 9 -9 0 0 0 cm /I Do", false},
+               {"9 1 -1 9 0 0 cm /I Do", true},
+               {"9 1 -1 9 0 0 cm BI /W 1/H 1/BPC 8/CS/G ID a EI", true},
+               {"/Form Do", false},
+               {"/Slanted Do", true},
+               {"9 1 -1 9 0 0 cm BT (a) Tj ET 0 0 1 1 re f", false}};
+  for (const auto& c : cases) {
+    const std::string form = "/Subtype/Form/BBox[0 0 9 9]/Resources 5 0 R";
+    const BVPtr<PDFDoc> document =
+        OpenPage(c.content, {"<</XObject<</I 6 0 R/Form 7 0 R/Slanted 8 0 R>>>>",
+                             MakeStreamObject("/Subtype/Image/Width 1/Height 1", "a"),
+                             MakeStreamObject(form, "2 0 0 2 0 0 cm /I Do"),
+                             MakeStreamObject(form, "2 1 -1 2 0 0 cm /I Do")});
+    PDFDrawnImages images;
+    images.AddPage(GetPDFPages(document.Get())[0], 1);
+    EXPECT_EQ(images.FindLoads().front().isSlanted, c.isSlanted) << c.content;
   }
 }
 
