@@ -98,9 +98,9 @@ class PDFDrawnImages::Scan : public PDFPaintScan {
   }
   void OnPaint(const PDFPaintElement& element) override {
     const PDFMatrix& matrix = state_.GetCTM();
-    if (element.IsForm()) AddContent(element.GetObject(), FindStretch(matrix), 1);
-    if (!element.IsImage()) return;
     const bool isSlanted = IsSlanted(matrix);
+    if (element.IsForm()) AddContent(element.GetObject(), FindStretch(matrix), 1, isSlanted);
+    if (!element.IsImage()) return;
     drawn.load.isSlanted |= isSlanted;
     if (element.IsInlineImage()) {
       drawn.load.pixels += CountPixelsOf(element.GetObject());
@@ -122,11 +122,13 @@ class PDFDrawnImages::Scan : public PDFPaintScan {
     use.width = std::max(use.width, width);
     use.height = std::max(use.height, height);
   }
-  void AddContent(const PDFObj& content, double stretch, double times) {
+  void AddContent(const PDFObj& content, double stretch, double times, bool isSlanted = false) {
     if (depth_ == kMaxDepth) return;
     const size_t place = all_.AddContent(content, this);
     if (place == kOpen) return;  // it draws itself
-    Add(drawn.contents[place], times, stretch, stretch);
+    Use& use = drawn.contents[place];
+    Add(use, times, stretch, stretch);
+    use.isSlanted |= isSlanted;
   }
   // It is drawn each time that one sets it.
   void LookAtMask(PDFAtom name) {
@@ -218,7 +220,7 @@ std::vector<PDFDrawnImages::Load> PDFDrawnImages::FindLoads() const {
   const auto add = [](Load& sum, const std::map<size_t, Use>& uses, const std::vector<Load>& all) {
     for (const auto& [place, use] : uses) {
       if (use.times > 0) sum.pixels += use.times * all[place].pixels;
-      sum.isSlanted |= all[place].isSlanted;
+      sum.isSlanted |= all[place].isSlanted || (use.isSlanted && all[place].pixels > 0);
     }
   };
   for (const Content& content : contents_) {

@@ -28,6 +28,7 @@ class PDFDrawnImages {
   class Scan;
   struct Use {
     double times = 0, width = 0, height = 0;  // the largest, in units of who draws it
+    bool isSlanted = false;
   };
   struct Content {  // of a page, form, tile, font or glyph
     PDFObj object;

@@ -60,15 +60,18 @@ TEST(PDFDrawnImages, TellWhetherSomeAreSlanted) {
                {"9 1 -1 9 0 0 cm /I Do", true},
                {"9 1 -1 9 0 0 cm BI /W 1/H 1/BPC 8/CS/G ID a EI", true},
                {"/Form Do", false},
+               {"9 1 -1 9 0 0 cm /Form Do", true},
                {"/Slanted Do", true},
+               {"9 1 -1 9 0 0 cm /Text Do", false},
                {"9 1 -1 9 0 0 cm BT (a) Tj ET 0 0 1 1 re f", false}};
   for (const auto& c : cases) {
     const std::string form = "/Subtype/Form/BBox[0 0 9 9]/Resources 5 0 R";
     const BVPtr<PDFDoc> document =
-        OpenPage(c.content, {"<</XObject<</I 6 0 R/Form 7 0 R/Slanted 8 0 R>>>>",
+        OpenPage(c.content, {"<</XObject<</I 6 0 R/Form 7 0 R/Slanted 8 0 R/Text 9 0 R>>>>",
                              MakeStreamObject("/Subtype/Image/Width 1/Height 1", "a"),
                              MakeStreamObject(form, "2 0 0 2 0 0 cm /I Do"),
-                             MakeStreamObject(form, "2 1 -1 2 0 0 cm /I Do")});
+                             MakeStreamObject(form, "2 1 -1 2 0 0 cm /I Do"),
+                             MakeStreamObject(form, "BT (a) Tj ET")});
     PDFDrawnImages images;
     images.AddPage(GetPDFPages(document.Get())[0], 1);
     EXPECT_EQ(images.FindLoads().front().isSlanted, c.isSlanted) << c.content;
